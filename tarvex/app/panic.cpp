@@ -1,0 +1,16 @@
+#include "tarvex/lib/log/panic.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+void Panic(const char* format, ...) {
+   va_list arguments;
+   va_start(arguments, format);
+   Tarvex::Vpanic(format, arguments);
+}
+
+void Tarvex::Vpanic(const char* format, va_list arguments) {
+   vfprintf(stderr, format, arguments);
+   fflush(stderr);
+   _Exit(255);
+}

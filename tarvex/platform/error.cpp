@@ -1,0 +1,182 @@
+#include "tarvex/platform/error.h"
+
+#include <cerrno>
+#include <cstring>
+
+namespace Tarvex::Platform {
+
+namespace {
+
+constexpr int32_t kFirstUnmapped = 20000;
+
+thread_local int32_t lastError = kErrorNone;
+
+struct ErrorName {
+   int32_t error;
+   const char* text;
+};
+
+constexpr ErrorName kTexts[] = {
+      {kErrorNone, "The operation completed successfully."},
+      {kErrorFileNotFound, "The file was not found."},
+      {kErrorPathNotFound, "The path was not found."},
+      {kErrorTooManyOpenFiles, "Too many files are open."},
+      {kErrorAccessDenied, "Access is denied."},
+      {kErrorInvalidHandle, "The handle is invalid."},
+      {kErrorNotEnoughMemory, "There is not enough memory for this operation."},
+      {kErrorOutOfMemory, "There is not enough storage to complete this operation."},
+      {kErrorNotSameDevice, "The file cannot be moved to another disk."},
+      {kErrorWriteProtect, "The file system is read-only."},
+      {kErrorSharingViolation, "The file is in use by another process."},
+      {kErrorNotSupported, "The request is not supported."},
+      {kErrorBadNetworkPath, "The network path was not found."},
+      {kErrorFileExists, "The file exists."},
+      {kErrorInvalidParameter, "A parameter is not correct."},
+      {kErrorBrokenPipe, "The pipe has been ended."},
+      {kErrorDiskFull, "There is not enough space on the disk."},
+      {kErrorInsufficientBuffer, "The buffer for the result is too small."},
+      {kErrorDirectoryNotEmpty, "The folder is not empty."},
+      {kErrorAlreadyExists, "It exists already."},
+      {kErrorFilenameTooLong, "The file name or its extension is too long."},
+      {kErrorFileTooLarge, "The file is too large."},
+      {kErrorOperationAborted, "The operation was aborted."},
+      {kErrorIoDevice, "An input or output error occurred on the device."},
+      {kErrorLogonFailure, "The user name or password is incorrect."},
+      {kErrorTimeout, "The time limit for the operation has passed."},
+      {kErrorNotEnoughQuota, "The quota does not allow this operation."},
+      {kErrorSocketInterrupted, "A blocking operation was interrupted."},
+      {kErrorSocketInvalidArgument, "An invalid argument was supplied to a socket."},
+      {kErrorNotSocket, "The operation was attempted on something that is not a socket."},
+      {kErrorProtocolOption, "The socket option is unknown or not supported."},
+      {kErrorSocketNotSupported, "The operation is not supported by this kind of socket."},
+      {kErrorAddressFamily, "The address does not fit the protocol."},
+      {kErrorAddressInUse, "The address is in use already."},
+      {kErrorConnectionReset, "The connection was reset by the remote side."},
+      {kErrorSocketTimedOut, "The remote side did not answer in time."},
+      {kErrorConnectionRefused, "The remote side refused the connection."},
+};
+
+}  // namespace
+
+int32_t GetLastError() {
+   return lastError;
+}
+
+void SetLastError(int32_t error) {
+   lastError = error;
+}
+
+int32_t ErrorFromErrno(int code) {
+   switch (code) {
+      case 0:
+         return kErrorNone;
+      case ENOENT:
+         return kErrorFileNotFound;
+      case ENOTDIR:
+         return kErrorPathNotFound;
+      case EMFILE:
+      case ENFILE:
+         return kErrorTooManyOpenFiles;
+      case EACCES:
+      case EPERM:
+      case EISDIR:
+         return kErrorAccessDenied;
+      case EBADF:
+         return kErrorInvalidHandle;
+      case ENOMEM:
+         return kErrorNotEnoughMemory;
+      case EXDEV:
+         return kErrorNotSameDevice;
+      case EROFS:
+         return kErrorWriteProtect;
+      case EBUSY:
+      case ETXTBSY:
+         return kErrorSharingViolation;
+      case EEXIST:
+         return kErrorFileExists;
+      case EINVAL:
+         return kErrorInvalidParameter;
+      case EPIPE:
+         return kErrorBrokenPipe;
+      case ENOSPC:
+         return kErrorDiskFull;
+      case ENOTEMPTY:
+         return kErrorDirectoryNotEmpty;
+      case ENAMETOOLONG:
+         return kErrorFilenameTooLong;
+      case EFBIG:
+         return kErrorFileTooLarge;
+      case ECANCELED:
+         return kErrorOperationAborted;
+      case EIO:
+         return kErrorIoDevice;
+      case EDQUOT:
+         return kErrorNotEnoughQuota;
+      case ENOTSUP:
+      case ENOSYS:
+         return kErrorNotSupported;
+      case EADDRINUSE:
+      case ECONNRESET:
+      case ECONNREFUSED:
+      case ENOTSOCK:
+      case ENOPROTOOPT:
+      case EAFNOSUPPORT:
+      case ETIMEDOUT:
+         return ErrorFromSocketErrno(code);
+      default:
+         return kFirstUnmapped + code;
+   }
+}
+
+int32_t ErrorFromSocketErrno(int code) {
+   switch (code) {
+      case EINTR:
+         return kErrorSocketInterrupted;
+      case EBADF:
+      case ENOTSOCK:
+         return kErrorNotSocket;
+      case EINVAL:
+         return kErrorSocketInvalidArgument;
+      case ENOPROTOOPT:
+         return kErrorProtocolOption;
+      case EOPNOTSUPP:
+         return kErrorSocketNotSupported;
+      case EAFNOSUPPORT:
+         return kErrorAddressFamily;
+      case EADDRINUSE:
+         return kErrorAddressInUse;
+      case ECONNRESET:
+      case EPIPE:
+         return kErrorConnectionReset;
+      case ETIMEDOUT:
+         return kErrorSocketTimedOut;
+      case ECONNREFUSED:
+         return kErrorConnectionRefused;
+      default:
+         return ErrorFromErrno(code);
+   }
+}
+
+bool Fail(int32_t error) {
+   lastError = error;
+   return false;
+}
+
+bool FailFromErrno() {
+   return Fail(ErrorFromErrno(errno));
+}
+
+std::string ErrorText(int32_t error) {
+   for (const ErrorName& entry : kTexts) {
+      if (entry.error == error) {
+         return entry.text;
+      }
+   }
+   if (error > kFirstUnmapped && error < kFirstUnmapped + 4096) {
+      char buffer[256];
+      return strerror_r(error - kFirstUnmapped, buffer, sizeof buffer);
+   }
+   return {};
+}
+
+}  // namespace Tarvex::Platform

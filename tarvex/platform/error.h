@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "tarvex/api.h"
+
+// The numbered system errors of the service model that the library is written to. Callers test
+// these numbers and users read them in logs, so they are interface, whatever the system below calls
+// them.
+namespace Tarvex::Platform {
+
+enum Error : int32_t {
+   kErrorNone = 0,
+   kErrorFileNotFound = 2,
+   kErrorPathNotFound = 3,
+   kErrorTooManyOpenFiles = 4,
+   kErrorAccessDenied = 5,
+   kErrorInvalidHandle = 6,
+   kErrorNotEnoughMemory = 8,
+   kErrorOutOfMemory = 14,
+   kErrorNotSameDevice = 17,
+   kErrorWriteProtect = 19,
+   kErrorSharingViolation = 32,
+   kErrorNotSupported = 50,
+   kErrorBadNetworkPath = 53,
+   kErrorFileExists = 80,
+   kErrorInvalidParameter = 87,
+   kErrorBrokenPipe = 109,
+   kErrorDiskFull = 112,
+   kErrorInsufficientBuffer = 122,
+   kErrorDirectoryNotEmpty = 145,
+   kErrorAlreadyExists = 183,
+   kErrorFilenameTooLong = 206,
+   kErrorFileTooLarge = 223,
+   kErrorOperationAborted = 995,
+   kErrorIoDevice = 1117,
+   kErrorLogonFailure = 1326,
+   kErrorTimeout = 1460,
+   kErrorNotEnoughQuota = 1816,
+   kErrorSocketInterrupted = 10004,
+   kErrorSocketInvalidArgument = 10022,
+   kErrorNotSocket = 10038,
+   kErrorProtocolOption = 10042,
+   kErrorSocketNotSupported = 10045,
+   kErrorAddressFamily = 10047,
+   kErrorAddressInUse = 10048,
+   kErrorConnectionReset = 10054,
+   kErrorSocketTimedOut = 10060,
+   kErrorConnectionRefused = 10061,
+};
+
+// The calling thread's last system error. Functions of this layer set it when they fail and leave
+// it alone when they succeed.
+TARVEX_API int32_t GetLastError();
+TARVEX_API void SetLastError(int32_t error);
+
+// The model's number for an errno value. What the table does not hold keeps no meaning across
+// systems and becomes 20000 + errno, which ErrorText still explains.
+TARVEX_API int32_t ErrorFromErrno(int code);
+
+// The same for an error of a socket operation, which has numbers of its own.
+TARVEX_API int32_t ErrorFromSocketErrno(int code);
+
+// Sets the last error from errno and returns false, so that a failing function can end with it.
+TARVEX_API bool FailFromErrno();
+TARVEX_API bool Fail(int32_t error);
+
+// The text of an error, without a line end. Empty when the number has none.
+TARVEX_API std::string ErrorText(int32_t error);
+
+}  // namespace Tarvex::Platform
