@@ -1,0 +1,514 @@
+#include "tarvex/platform/file.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <sys/sysmacros.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <random>
+#include <utility>
+
+#include "tarvex/platform/error.h"
+#include "tarvex/platform/path.h"
+
+namespace Tarvex::Platform {
+
+namespace {
+
+template <typename Call>
+auto Uninterrupted(Call call) {
+   auto result = call();
+   while (result == -1 && errno == EINTR) {
+      result = call();
+   }
+   return result;
+}
+
+// Sets the last error from errno for a failed operation on a native path.
+bool FailForPath(const std::string& native) {
+   if (errno == ENOENT && !native.empty()) {
+      struct stat status;
+      std::string parent(ParentPath(native));
+      if (!parent.empty() && stat(parent.c_str(), &status) != 0) {
+         return Fail(kErrorPathNotFound);
+      }
+      return Fail(kErrorFileNotFound);
+   }
+   return FailFromErrno();
+}
+
+// Marks by which openers see what the others do and deny: locks on the open file itself, far past
+// any data, in a region for each kind. Each opener locks one byte of its own choice, because the
+// kernel refuses shared locks on files open only for writing and exclusive ones on those open only
+// for reading. All mark first and look afterwards, so of two who meet at least one sees the other.
+enum ShareRegion : int64_t { kReads, kWrites, kDeniesRead, kDeniesWrite };
+
+constexpr off_t kShareRegionSize = off_t{1} << 32;
+
+struct flock ShareLock(short type, ShareRegion region, off_t offset, off_t length) {
+   struct flock lock {};
+   lock.l_type = type;
+   lock.l_whence = SEEK_SET;
+   lock.l_start = (off_t{1} << 62) + region * kShareRegionSize + offset;
+   lock.l_len = length;
+   return lock;
+}
+
+void MarkShare(int descriptor, bool writable, ShareRegion region) {
+   static thread_local std::minstd_rand random{std::random_device{}()};
+   for (int attempt = 0; attempt < 8; ++attempt) {
+      auto lock = ShareLock(writable ? F_WRLCK : F_RDLCK, region, random() % kShareRegionSize, 1);
+      if (fcntl(descriptor, F_OFD_SETLK, &lock) == 0 || errno != EAGAIN) {
+         return;  // a file system without locks has no sharing conflicts either
+      }
+   }
+}
+
+bool IsShareMarked(int descriptor, ShareRegion region) {
+   auto lock = ShareLock(F_WRLCK, region, 0, kShareRegionSize);
+   return fcntl(descriptor, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+bool Share(int descriptor, uint32_t flags) {
+   struct Rule {
+      uint32_t flag;
+      ShareRegion mark;
+      ShareRegion conflict;
+   };
+   constexpr Rule kRules[] = {{kOpenRead, kReads, kDeniesRead},
+                              {kOpenWrite, kWrites, kDeniesWrite},
+                              {kOpenDenyRead, kDeniesRead, kReads},
+                              {kOpenDenyWrite, kDeniesWrite, kWrites}};
+   for (const Rule& rule : kRules) {
+      if (flags & rule.flag) {
+         MarkShare(descriptor, flags & kOpenWrite, rule.mark);
+      }
+   }
+   return std::none_of(std::begin(kRules), std::end(kRules), [&](const Rule& rule) {
+      return (flags & rule.flag) && IsShareMarked(descriptor, rule.conflict);
+   });
+}
+
+FileType TypeFromMode(uint32_t mode) {
+   switch (mode & S_IFMT) {
+      case S_IFREG:
+         return FileType::kRegular;
+      case S_IFDIR:
+         return FileType::kDirectory;
+      case S_IFLNK:
+         return FileType::kLink;
+      case S_IFSOCK:
+         return FileType::kSocket;
+      case S_IFIFO:
+         return FileType::kPipe;
+      default:
+         return FileType::kDevice;
+   }
+}
+
+int64_t Nanoseconds(const struct statx_timestamp& time) {
+   return time.tv_sec * 1'000'000'000 + time.tv_nsec;
+}
+
+void FillStatus(const struct statx& from, FileStatus& status) {
+   status.type = TypeFromMode(from.stx_mode);
+   status.mode = from.stx_mode & 07777;
+   status.owner = from.stx_uid;
+   status.group = from.stx_gid;
+   status.size = from.stx_size;
+   status.device = makedev(from.stx_dev_major, from.stx_dev_minor);
+   status.inode = from.stx_ino;
+   status.links = from.stx_nlink;
+   status.accessed = Nanoseconds(from.stx_atime);
+   status.modified = Nanoseconds(from.stx_mtime);
+   status.created = Nanoseconds(from.stx_mask & STATX_BTIME ? from.stx_btime : from.stx_ctime);
+}
+
+bool SyncNativePath(const std::string& native, int flags) {
+   FileDescriptor file(Uninterrupted([&] { return open(native.c_str(), flags | O_CLOEXEC); }));
+   if (!file) {
+      return FailForPath(native);
+   }
+   return SyncFile(file.Get());
+}
+
+}  // namespace
+
+FileDescriptor& FileDescriptor::operator=(FileDescriptor&& other) noexcept {
+   if (this != &other) {
+      Close();
+      _descriptor = other.Release();
+   }
+   return *this;
+}
+
+int FileDescriptor::Release() {
+   return std::exchange(_descriptor, -1);
+}
+
+bool FileDescriptor::Close() {
+   // After EINTR the descriptor is gone all the same; a second close could hit another thread's
+   // file.
+   int descriptor = Release();
+   return descriptor < 0 || close(descriptor) == 0 || errno == EINTR || FailFromErrno();
+}
+
+FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction action, uint32_t mode) {
+   std::string native;
+   if (!ToNativePath(path, native)) {
+      return {};
+   }
+   bool writable = flags & kOpenWrite;
+   int bits = O_CLOEXEC | O_NOCTTY;
+   bits |= !writable ? O_RDONLY : flags & kOpenRead ? O_RDWR : O_WRONLY;
+   bits |= writable && (flags & kOpenAppend) ? O_APPEND : 0;
+   bits |= flags & kOpenWriteThrough ? O_SYNC : 0;
+   bits |= flags & kOpenNoFollow ? O_NOFOLLOW : 0;
+   if (action == OpenAction::kCreateNew) {
+      bits |= O_CREAT | O_EXCL;
+   } else if (action == OpenAction::kOpenOrCreate || action == OpenAction::kCreateOrTruncate) {
+      bits |= O_CREAT;
+   }
+   FileDescriptor file(Uninterrupted([&] { return open(native.c_str(), bits, mode); }));
+   struct stat status;
+   if (!file) {
+      FailForPath(native);
+      return {};
+   }
+   if (fstat(file.Get(), &status) != 0) {
+      FailFromErrno();
+      return {};
+   }
+   if (S_ISDIR(status.st_mode)) {
+      Fail(kErrorAccessDenied);
+      return {};
+   }
+   if (!S_ISREG(status.st_mode)) {
+      return file;
+   }
+   if (!Share(file.Get(), flags)) {
+      Fail(kErrorSharingViolation);
+      return {};
+   }
+   if (action == OpenAction::kTruncate || action == OpenAction::kCreateOrTruncate) {
+      int result = writable ? ftruncate(file.Get(), 0) : truncate(native.c_str(), 0);
+      if (result != 0) {
+         FailFromErrno();
+         return {};
+      }
+   }
+   if (flags & kOpenSequential) {
+      posix_fadvise(file.Get(), 0, 0, POSIX_FADV_SEQUENTIAL);
+   }
+   return file;
+}
+
+bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done) {
+   for (done = 0; done < length;) {
+      char* at = static_cast<char*>(buffer) + done;
+      ssize_t got = Uninterrupted([&] { return read(descriptor, at, length - done); });
+      if (got < 0) {
+         return FailFromErrno();
+      }
+      if (got == 0) {
+         break;
+      }
+      done += got;
+   }
+   return true;
+}
+
+bool WriteFile(int descriptor, const void* buffer, size_t length, size_t& done) {
+   for (done = 0; done < length;) {
+      const char* at = static_cast<const char*>(buffer) + done;
+      ssize_t put = Uninterrupted([&] { return write(descriptor, at, length - done); });
+      if (put < 0) {
+         return FailFromErrno();
+      }
+      done += put;
+   }
+   return true;
+}
+
+int64_t SeekFile(int descriptor, int64_t distance, int origin) {
+   constexpr int kOrigins[] = {SEEK_SET, SEEK_CUR, SEEK_END};
+   if (origin < 0 || origin > 2) {
+      Fail(kErrorInvalidParameter);
+      return -1;
+   }
+   int64_t position = lseek(descriptor, distance, kOrigins[origin]);
+   if (position < 0) {
+      FailFromErrno();
+   }
+   return position;
+}
+
+bool TruncateFile(int descriptor, int64_t length) {
+   return Uninterrupted([&] { return ftruncate(descriptor, length); }) == 0 || FailFromErrno();
+}
+
+bool SyncFile(int descriptor) {
+   return Uninterrupted([&] { return fsync(descriptor); }) == 0 || FailFromErrno();
+}
+
+bool SyncDirectory(const std::string& path) {
+   std::string native;
+   return ToNativePath(path.empty() ? "." : path, native) &&
+          SyncNativePath(native, O_RDONLY | O_DIRECTORY);
+}
+
+bool LockOpenFile(int descriptor, bool exclusive, bool wait) {
+   int operation = (exclusive ? LOCK_EX : LOCK_SH) | (wait ? 0 : LOCK_NB);
+   if (Uninterrupted([&] { return flock(descriptor, operation); }) == 0) {
+      return true;
+   }
+   return errno == EWOULDBLOCK ? Fail(kErrorLockViolation) : FailFromErrno();
+}
+
+bool UnlockOpenFile(int descriptor) {
+   return flock(descriptor, LOCK_UN) == 0 || FailFromErrno();
+}
+
+bool GetFileStatus(const std::string& path, FileStatus& status, bool followLink) {
+   std::string native;
+   if (!ToNativePath(path, native)) {
+      return false;
+   }
+   struct statx result;
+   int flags = followLink ? 0 : AT_SYMLINK_NOFOLLOW;
+   if (statx(AT_FDCWD, native.c_str(), flags, STATX_BASIC_STATS | STATX_BTIME, &result) != 0) {
+      return FailForPath(native);
+   }
+   FillStatus(result, status);
+   return true;
+}
+
+bool GetFileStatus(int descriptor, FileStatus& status) {
+   struct statx result;
+   if (statx(descriptor, "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &result) != 0) {
+      return FailFromErrno();
+   }
+   FillStatus(result, status);
+   return true;
+}
+
+bool CheckAccess(const std::string& path, int mode) {
+   std::string native;
+   if (!ToNativePath(path, native)) {
+      return false;
+   }
+   return faccessat(AT_FDCWD, native.c_str(), mode, AT_EACCESS) == 0 || FailForPath(native);
+}
+
+bool RemoveFile(const std::string& path) {
+   std::string native;
+   return ToNativePath(path, native) && (unlink(native.c_str()) == 0 || FailForPath(native));
+}
+
+bool RenameFile(const std::string& from, const std::string& to, bool replace) {
+   std::string source;
+   std::string target;
+   if (!ToNativePath(from, source) || !ToNativePath(to, target)) {
+      return false;
+   }
+   unsigned flags = replace ? 0 : RENAME_NOREPLACE;
+   int result = renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), flags);
+   if (result != 0 && errno == EINVAL && !replace) {
+      // This file system cannot refuse to replace in one step.
+      struct stat status;
+      if (lstat(target.c_str(), &status) == 0) {
+         return Fail(kErrorAlreadyExists);
+      }
+      result = rename(source.c_str(), target.c_str());
+   }
+   if (result == 0) {
+      return true;
+   }
+   if (errno == EEXIST) {
+      return Fail(replace ? kErrorDirectoryNotEmpty : kErrorAlreadyExists);
+   }
+   if (errno == ENOENT) {
+      struct stat status;
+      return lstat(source.c_str(), &status) == 0 ? Fail(kErrorPathNotFound) : FailForPath(source);
+   }
+   return FailFromErrno();
+}
+
+bool ReplaceFile(const std::string& oldFile, const std::string& newFile) {
+   std::string source;
+   if (!ToNativePath(newFile, source) || !SyncNativePath(source, O_RDONLY | O_NOCTTY) ||
+       !RenameFile(newFile, oldFile, true)) {
+      return false;
+   }
+   // The new file is in place. Some file systems cannot sync a directory; that is no failure.
+   int32_t error = GetLastError();
+   SyncDirectory(std::string(ParentPath(oldFile)));
+   SetLastError(error);
+   return true;
+}
+
+bool CreateDirectory(const std::string& path, uint32_t mode) {
+   std::string native;
+   if (!ToNativePath(path, native)) {
+      return false;
+   }
+   if (mkdir(native.c_str(), mode) == 0) {
+      return true;
+   }
+   return errno == EEXIST ? Fail(kErrorAlreadyExists) : FailForPath(native);
+}
+
+bool RemoveDirectory(const std::string& path) {
+   std::string native;
+   if (!ToNativePath(path, native)) {
+      return false;
+   }
+   if (rmdir(native.c_str()) == 0) {
+      return true;
+   }
+   return errno == EEXIST ? Fail(kErrorDirectoryNotEmpty) : FailForPath(native);
+}
+
+bool ReadLink(const std::string& path, std::string& target) {
+   std::string native;
+   if (!ToNativePath(path, native)) {
+      return false;
+   }
+   char buffer[PATH_MAX];
+   ssize_t length = readlink(native.c_str(), buffer, sizeof buffer);
+   if (length < 0) {
+      return FailForPath(native);
+   }
+   target.assign(buffer, length);
+   return true;
+}
+
+bool CreateLink(const std::string& target, const std::string& path) {
+   std::string nativeTarget;
+   std::string native;
+   if (!ToNativePath(target, nativeTarget) || !ToNativePath(path, native)) {
+      return false;
+   }
+   if (symlink(nativeTarget.c_str(), native.c_str()) == 0) {
+      return true;
+   }
+   return errno == EEXIST ? Fail(kErrorAlreadyExists) : FailForPath(native);
+}
+
+bool GetRealPath(const std::string& path, std::string& real) {
+   std::string native;
+   if (!ToNativePath(path, native)) {
+      return false;
+   }
+   std::unique_ptr<char, decltype(&std::free)> result(realpath(native.c_str(), nullptr),
+                                                      &std::free);
+   if (!result) {
+      return FailForPath(native);
+   }
+   real = result.get();
+   return true;
+}
+
+struct DirectoryReader::State {
+   std::unique_ptr<DIR, int (*)(DIR*)> stream{nullptr, &closedir};
+};
+
+DirectoryReader::DirectoryReader() : _state(std::make_unique<State>()) {}
+DirectoryReader::~DirectoryReader() = default;
+
+bool DirectoryReader::Open(const std::string& path) {
+   std::string native;
+   if (!ToNativePath(path, native)) {
+      return false;
+   }
+   _state->stream.reset(opendir(native.c_str()));
+   return _state->stream || FailForPath(native);
+}
+
+bool DirectoryReader::Next(DirectoryEntry& entry) {
+   DIR* stream = _state->stream.get();
+   if (!stream) {
+      return Fail(kErrorInvalidHandle);
+   }
+   for (;;) {
+      errno = 0;
+      const dirent* found = readdir(stream);
+      if (!found) {
+         return errno ? FailFromErrno() : Fail(kErrorNoMoreFiles);
+      }
+      std::string_view name = found->d_name;
+      if (name == "." || name == "..") {
+         continue;
+      }
+      uint32_t mode = DTTOIF(found->d_type);
+      if (found->d_type == DT_UNKNOWN) {
+         struct stat status;
+         if (fstatat(dirfd(stream), found->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
+            continue;  // gone since
+         }
+         mode = status.st_mode;
+      }
+      entry.name = name;
+      entry.type = TypeFromMode(mode);
+      return true;
+   }
+}
+
+bool ListDirectory(const std::string& path, std::vector<DirectoryEntry>& entries) {
+   entries.clear();
+   DirectoryReader reader;
+   if (!reader.Open(path)) {
+      return false;
+   }
+   int32_t error = GetLastError();
+   DirectoryEntry entry;
+   while (reader.Next(entry)) {
+      entries.push_back(std::move(entry));
+   }
+   if (GetLastError() != kErrorNoMoreFiles) {
+      return false;
+   }
+   SetLastError(error);
+   return true;
+}
+
+bool GetVolumeSpace(const std::string& path, uint64_t& total, uint64_t& free) {
+   std::string native;
+   if (!ToNativePath(path, native)) {
+      return false;
+   }
+   struct statvfs volume;
+   if (Uninterrupted([&] { return statvfs(native.c_str(), &volume); }) != 0) {
+      return FailForPath(native);
+   }
+   total = uint64_t{volume.f_blocks} * volume.f_frsize;
+   free = uint64_t{volume.f_bavail} * volume.f_frsize;
+   return true;
+}
+
+bool IsRemoteFile(const std::string& path) {
+   std::string native;
+   if (IsNetworkPath(path)) {
+      return true;
+   }
+   struct statfs volume;
+   if (!ToNativePath(path, native) || statfs(native.c_str(), &volume) != 0) {
+      return false;
+   }
+   constexpr uint32_t kRemote[] = {NFS_SUPER_MAGIC,  SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC,
+                                   SMB2_SUPER_MAGIC, AFS_SUPER_MAGIC, CODA_SUPER_MAGIC};
+   return std::find(std::begin(kRemote), std::end(kRemote), uint32_t(volume.f_type)) !=
+          std::end(kRemote);
+}
+
+}  // namespace Tarvex::Platform

@@ -1,0 +1,157 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "tarvex/api.h"
+
+// Files and directories. Paths are taken in either form (path.h). Every function that fails sets
+// the last error (error.h); a missing path is error 2, or 3 when the directory that should hold it
+// is missing. None of them retries: a conflict between openers is error 32 at once.
+namespace Tarvex::Platform {
+
+// Owns an open descriptor, of a file or of anything else that is one, and closes it.
+class TARVEX_API FileDescriptor {
+public:
+   FileDescriptor() = default;
+   explicit FileDescriptor(int descriptor) : _descriptor(descriptor) {}
+   FileDescriptor(FileDescriptor&& other) noexcept : _descriptor(other.Release()) {}
+   FileDescriptor& operator=(FileDescriptor&& other) noexcept;
+   ~FileDescriptor() { Close(); }
+
+   explicit operator bool() const { return _descriptor >= 0; }
+   int Get() const { return _descriptor; }
+   int Release();
+   // False when the system reported that earlier writes were lost. Closed either way.
+   bool Close();
+
+private:
+   int _descriptor = -1;
+};
+
+enum OpenFlags : uint32_t {
+   kOpenRead = 0x1,
+   kOpenWrite = 0x2,
+   kOpenAppend = 0x4,        // with kOpenWrite: every write goes to the end
+   kOpenWriteThrough = 0x8,  // a write returns when the data has reached the disk
+   kOpenSequential = 0x10,
+   // Others may not read (write) while this is open, and opening fails with 32 while others do.
+   // Holds between those who open regular files with OpenFile, in any process.
+   kOpenDenyRead = 0x20,
+   kOpenDenyWrite = 0x40,
+   kOpenNoFollow = 0x80,  // fails when the last component is a symbolic link
+};
+
+enum class OpenAction {
+   kOpen,              // fails with 2 when missing
+   kTruncate,          // the same, and empties it
+   kOpenOrCreate,      //
+   kCreateNew,         // fails with 80 when anything has the name, a dangling link included
+   kCreateOrTruncate,  //
+};
+
+// Opens a file, close-on-exec. A directory is refused with 5. A file is emptied only after the
+// conflict check has passed.
+TARVEX_API FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction action,
+                                   uint32_t mode = 0666);
+
+// Reads until the length is filled or the file ends; writes until all is written. `done` is what
+// was moved, also on failure. True with a short `done` means the end of the file.
+TARVEX_API bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done);
+TARVEX_API bool WriteFile(int descriptor, const void* buffer, size_t length, size_t& done);
+
+// Origin 0 start, 1 current, 2 end. The new position, or -1.
+TARVEX_API int64_t SeekFile(int descriptor, int64_t distance, int origin);
+TARVEX_API bool TruncateFile(int descriptor, int64_t length);
+
+// Returns when data and metadata have reached the disk.
+TARVEX_API bool SyncFile(int descriptor);
+// The same for the names in a directory: a new or renamed file may otherwise vanish in a power cut.
+TARVEX_API bool SyncDirectory(const std::string& path);
+
+// A whole-file advisory lock that belongs to the open file and ends with it. Without `wait`, a lock
+// held by another opening is error 33. Independent of kOpenDenyRead and kOpenDenyWrite.
+TARVEX_API bool LockOpenFile(int descriptor, bool exclusive, bool wait);
+TARVEX_API bool UnlockOpenFile(int descriptor);
+
+enum class FileType { kRegular, kDirectory, kLink, kSocket, kPipe, kDevice };
+
+struct FileStatus {
+   FileType type;
+   uint32_t mode;  // permission bits
+   uint32_t owner;
+   uint32_t group;
+   uint64_t size;
+   // Which file this is, whatever its names: equal for two paths to one file.
+   uint64_t device;
+   uint64_t inode;
+   uint64_t links;
+   // Nanoseconds since 1970. A file system that keeps no creation time gives that of the last
+   // change.
+   int64_t accessed;
+   int64_t modified;
+   int64_t created;
+};
+
+TARVEX_API bool GetFileStatus(const std::string& path, FileStatus& status, bool followLink = true);
+TARVEX_API bool GetFileStatus(int descriptor, FileStatus& status);
+
+enum AccessMode : int { kAccessExists = 0, kAccessExecute = 1, kAccessWrite = 2, kAccessRead = 4 };
+
+// Whether the calling thread, as who it is now, may do this with the path.
+TARVEX_API bool CheckAccess(const std::string& path, int mode);
+
+// Removes a name that is not a directory's. A link is removed, not its target.
+TARVEX_API bool RemoveFile(const std::string& path);
+
+// Moves a file or directory. With `replace` a target file, or an empty target directory, is
+// replaced in one step; without it an existing target is error 183.
+TARVEX_API bool RenameFile(const std::string& from, const std::string& to, bool replace);
+
+// Puts the new file in place of the old one so that after any crash one of them is there, whole.
+// On failure the old file is untouched and the new one keeps its name.
+TARVEX_API bool ReplaceFile(const std::string& oldFile, const std::string& newFile);
+
+// An existing path is error 183.
+TARVEX_API bool CreateDirectory(const std::string& path, uint32_t mode = 0777);
+TARVEX_API bool RemoveDirectory(const std::string& path);
+
+TARVEX_API bool ReadLink(const std::string& path, std::string& target);
+TARVEX_API bool CreateLink(const std::string& target, const std::string& path);
+
+// The path without links, "." and "..", in native form. The path must exist.
+TARVEX_API bool GetRealPath(const std::string& path, std::string& real);
+
+struct DirectoryEntry {
+   std::string name;
+   FileType type;
+};
+
+// Reads the names in a directory one after another, "." and ".." left out, in no order.
+class TARVEX_API DirectoryReader {
+public:
+   DirectoryReader();
+   ~DirectoryReader();
+
+   bool Open(const std::string& path);
+   // False at the end with the last error 18, or after a failure with another.
+   bool Next(DirectoryEntry& entry);
+
+private:
+   struct State;
+   std::unique_ptr<State> _state;
+};
+
+// All entries at once, in no order.
+TARVEX_API bool ListDirectory(const std::string& path, std::vector<DirectoryEntry>& entries);
+
+// Bytes on the volume that holds the path, and those free for the calling user.
+TARVEX_API bool GetVolumeSpace(const std::string& path, uint64_t& total, uint64_t& free);
+
+// Whether the path lies on another machine: a network path, or a mounted network file system.
+TARVEX_API bool IsRemoteFile(const std::string& path);
+
+}  // namespace Tarvex::Platform

@@ -1,0 +1,103 @@
+#include "tarvex/platform/file.h"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <filesystem>
+
+#include "tarvex/platform/error.h"
+
+using namespace Tarvex::Platform;
+
+namespace {
+
+struct TemporaryFolder {
+   TemporaryFolder() { path = mkdtemp(path.data()); }
+   ~TemporaryFolder() { std::filesystem::remove_all(path); }
+   std::string operator/(const std::string& name) const { return path + "/" + name; }
+
+   std::string path = testing::TempDir() + "file.XXXXXX";
+};
+
+void Put(const std::string& path, const std::string& text) {
+   FileDescriptor file = OpenFile(path, kOpenWrite, OpenAction::kCreateOrTruncate);
+   size_t done = 0;
+   ASSERT_TRUE(WriteFile(file.Get(), text.data(), text.size(), done));
+}
+
+std::string Get(const std::string& path) {
+   char buffer[64];
+   size_t done = 0;
+   FileDescriptor file = OpenFile(path, kOpenRead, OpenAction::kOpen);
+   return ReadFile(file.Get(), buffer, sizeof buffer, done) ? std::string(buffer, done) : "?";
+}
+
+}  // namespace
+
+TEST(File, OpenersAreHeldOffByWhatOthersDeny) {
+   TemporaryFolder folder;
+   struct Case {
+      uint32_t first;
+      uint32_t second;
+      bool allowed;
+   };
+   const Case cases[] = {
+         {kOpenWrite, kOpenWrite, true},
+         {kOpenRead | kOpenDenyWrite, kOpenRead | kOpenDenyWrite, true},
+         {kOpenRead | kOpenDenyWrite, kOpenWrite, false},
+         {kOpenWrite, kOpenRead | kOpenDenyWrite, false},
+         {kOpenWrite | kOpenDenyWrite, kOpenRead, true},
+         {kOpenWrite | kOpenDenyRead, kOpenRead, false},
+         {kOpenRead, kOpenWrite | kOpenDenyRead, false},
+   };
+   for (const Case& c : cases) {
+      SCOPED_TRACE(testing::Message() << c.first << " then " << c.second);
+      Put(folder / "f", "kept");
+      FileDescriptor first = OpenFile(folder / "f", c.first, OpenAction::kOpen);
+      ASSERT_TRUE(first);
+      SetLastError(0);
+      auto action = c.allowed ? OpenAction::kOpen : OpenAction::kCreateOrTruncate;
+      EXPECT_EQ(bool(OpenFile(folder / "f", c.second, action)), c.allowed);
+      EXPECT_EQ(GetLastError(), c.allowed ? 0 : 32);
+      first.Close();
+      EXPECT_EQ(Get(folder / "f"), "kept");
+   }
+}
+
+TEST(File, ReplacingKeepsTheOldFileOnFailure) {
+   TemporaryFolder folder;
+   Put(folder / "old", "old");
+   EXPECT_FALSE(ReplaceFile(folder / "old", folder / "missing"));
+   EXPECT_EQ(GetLastError(), 2);
+   EXPECT_EQ(Get(folder / "old"), "old");
+
+   Put(folder / "new", "new");
+   ASSERT_TRUE(CreateDirectory(folder / "full"));
+   Put(folder / "full/file", "");
+   EXPECT_FALSE(ReplaceFile(folder / "full", folder / "new"));
+   EXPECT_EQ(Get(folder / "new"), "new");
+
+   EXPECT_TRUE(ReplaceFile(folder / "old", folder / "new"));
+   EXPECT_EQ(Get(folder / "old"), "new");
+   EXPECT_FALSE(CheckAccess(folder / "new", kAccessExists));
+}
+
+TEST(File, RenamingWithoutReplacingKeepsTheTarget) {
+   TemporaryFolder folder;
+   Put(folder / "a", "a");
+   Put(folder / "b", "b");
+   EXPECT_FALSE(RenameFile(folder / "a", folder / "b", false));
+   EXPECT_EQ(GetLastError(), 183);
+   EXPECT_EQ(Get(folder / "b"), "b");
+   EXPECT_FALSE(RenameFile(folder / "a", folder / "missing/a", true));
+   EXPECT_EQ(GetLastError(), 3);
+   EXPECT_TRUE(RenameFile(folder / "a", folder / "c", false));
+}
+
+TEST(File, ANewFileIsNeverMadeThroughALink) {
+   TemporaryFolder folder;
+   ASSERT_TRUE(CreateLink(folder / "elsewhere", folder / "link"));
+   EXPECT_FALSE(OpenFile(folder / "link", kOpenWrite, OpenAction::kCreateNew));
+   EXPECT_EQ(GetLastError(), 80);
+   EXPECT_FALSE(CheckAccess(folder / "elsewhere", kAccessExists));
+}
