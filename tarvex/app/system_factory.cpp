@@ -1,0 +1,157 @@
+#include "tarvex/core/system_factory.h"
+
+#include "tarvex/core/lockable_impl.h"
+
+// The one file that names every implementation.
+namespace Tarvex::System {
+
+constinit std::atomic<SystemFactory*> SystemFactory::sInstance{nullptr};
+constinit std::atomic<SystemFactory*> SystemFactory::sDefaultInstance{nullptr};
+
+void SetSystemFactory(SystemFactory* factory) {
+   SystemFactory::sInstance = factory;
+}
+
+SystemFactory* GetSystemFactorySafe() {
+   SystemFactory* installed = SystemFactory::sInstance.load(std::memory_order_acquire);
+   if (installed) [[likely]] {
+      return installed;
+   }
+   // Never destroyed: threads may still ask for objects while the process ends.
+   static SystemFactory* const standard = new SystemFactory;
+   SystemFactory::sDefaultInstance = standard;
+   SystemFactory::sInstance.compare_exchange_strong(installed, standard);
+   return SystemFactory::sInstance;
+}
+
+void SystemFactory::CreateTCPClientSocket(WorkQueue*, Ref<TCPClientSocket>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateTCPClientSocket(Ref<TCPClientSocket>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateTCPServerSocket(Ref<TCPServerSocket>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateSimpleMutex(Ref<LockableObject>& out) {
+   out = new MutexImpl;
+}
+
+void SystemFactory::CreateRWLock(RWLockableObject::LockMode, Ref<RWLockableObject>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateCondition(Ref<Condition>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateThreadPool(Service::Config::View*, Ref<ThreadPool>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateConsoleWriter(Ref<Writer>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateErrorWriter(Ref<Writer>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateConsoleReader(Ref<Reader>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateFileWriter(const std::string&, const std::string&, bool, Ref<Writer>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateFileWriter(const std::string& path, bool append, Ref<Writer>& out) {
+   CreateFileWriter(path, "", append, out);
+}
+
+void SystemFactory::CreateFileReader(const std::string&, Ref<Reader>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateFileRoller(const std::string&, const std::string&, const std::string&,
+                                     const std::string&, const std::string&, int32_t, int32_t,
+                                     uint32_t, Ref<FileRoller>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateRolloverLogWriter(const std::string&, const std::string&, int64_t,
+                                            int32_t, const std::string&, bool, int32_t,
+                                            Ref<Writer>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateBacktrace(Ref<Backtrace>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateQuickBacktrace(Ref<Backtrace>& out) {
+   out.Reset();
+}
+
+void SystemFactory::CreateSysCommand(const SysCommandSpec&, Ref<SysCommand>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateSysCommand(Ref<SysCommand>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::GetFile(const std::string&, Ref<File>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::GetTempDir(Ref<File>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::GetFileHandle(const std::string&, Ref<FileHandle>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::GetSharedLibrary(const std::string&, Ref<SharedLibrary>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateNamedPipeClientStream(const std::string&, bool,
+                                                Ref<NamedPipeClientStream>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateNamedPipeClientStream(const std::string&, bool, WorkQueue*,
+                                                Ref<NamedPipeClientStream>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateNamedPipeServer(const std::string&, int32_t, Ref<NamedPipeServer>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateImpersonator(Ref<Impersonator>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateDescriptorStream(void*, WorkQueue*, WorkQueue*, Ref<DescriptorStream>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateDescriptorStream(void*, WorkQueue*, Ref<DescriptorStream>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateDescriptorStream(void*, Ref<DescriptorStream>&) {
+   throw NotSupportedException();
+}
+
+void SystemFactory::CreateThreadControl(Ref<ThreadControl>&) {
+   throw NotSupportedException();
+}
+
+}  // namespace Tarvex::System

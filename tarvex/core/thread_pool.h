@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "tarvex/core/exception.h"
+#include "tarvex/core/work_queue.h"
+
+namespace Tarvex::System {
+
+class Thread;
+
+struct ThreadLimits {
+   int32_t TaskMin = 0;
+   int32_t TaskMax = 0;
+   int32_t IoMin = 0;
+   int32_t IoMax = 0;
+};
+
+// Runs all asynchronous work of the process. The getters that answer a pointer add no reference.
+class TARVEX_API ThreadPool : public virtual Object, public virtual PerfCounter::LwStatsProvider {
+public:
+   virtual WorkQueue* GetLongTaskQueue() = 0;
+   virtual WorkQueue* GetIoQueue() = 0;
+   // Null before RunMainThreadQueue.
+   virtual WorkQueue* GetMainThreadQueue() = 0;
+   virtual void GetWorkQueue(const std::string& name, Ref<WorkQueue>& out) = 0;
+   // The queue whose item the calling thread runs, else the long-task queue. WrongThreadException
+   // on a thread that is not enlisted.
+   virtual WorkQueue* GetCurrentWorkQueue() = 0;
+   virtual void* ReservedA() = 0;
+   virtual void CreateFairWorkQueue(const WorkQueueSpec& spec, Ref<WorkQueue>& out) = 0;
+   virtual void CreateSerialWorkQueue(const WorkQueueSpec& spec, Ref<WorkQueue>& out) = 0;
+   virtual void RemoveWorkQueue(const std::string& name, Ref<WorkQueue>& out) = 0;
+   virtual void PostLongTask(const Functor<void>& callback) = 0;
+   // Takes the exception over (null for success) and calls back with it on the I/O queue.
+   virtual void PostCompletion(Exception* exception, int32_t count,
+                               const Functor<void, Exception*, int32_t>& callback) = 0;
+   virtual void ScheduleLongTaskAfter(const Functor<void, ScheduledItem*>& callback, int64_t delay,
+                                      Ref<ScheduledItem>& out) = 0;
+   virtual void ScheduleIoAfter(const Functor<void, ScheduledItem*>& callback, int64_t delay,
+                                Ref<ScheduledItem>& out) = 0;
+   // Runs the callback once when the waitable handle is signalled. Kinds 0 and 1 wait until it can
+   // be read, kind 2 until it can be written.
+   virtual void WaitOnHandle(const Functor<void>& callback, uint32_t handle,
+                             Ref<ScheduledItem>& out) = 0;
+   virtual void WaitOnHandleKind1(const Functor<void>& callback, uint32_t handle,
+                                  Ref<ScheduledItem>& out) = 0;
+   virtual void WaitOnHandleKind2(const Functor<void>& callback, uint32_t handle,
+                                  Ref<ScheduledItem>& out) = 0;
+   virtual void WaitOnHandleKind1Completion(const Functor<void, Exception*, int32_t>& callback,
+                                            uint32_t handle, Ref<ScheduledItem>& out) = 0;
+   virtual void WaitOnHandleKind2Completion(const Functor<void, Exception*, int32_t>& callback,
+                                            uint32_t handle, Ref<ScheduledItem>& out) = 0;
+   // Makes the calling thread a pool thread; nests with DelistThread.
+   virtual void EnlistThread() = 0;
+   virtual void DelistThread() = 0;
+   // Lends the calling thread to the pool until it stops. False when the pool is full.
+   virtual bool RunAsWorker() = 0;
+   // Runs the main-thread queue on the calling thread until the pool stops.
+   virtual void RunMainThreadQueue() = 0;
+   // Does not wait for the threads, and work that has not started does not run.
+   virtual void Stop() = 0;
+   virtual bool IsStopped() = 0;
+   // Stops and waits for the workers, at most `timeout` microseconds. True when all have ended.
+   virtual bool StopAndWait(int64_t timeout) = 0;
+   virtual void CreateThread(const Functor<void>& body, const std::string& name,
+                             Ref<Thread>& out) = 0;
+   virtual void GetThreadLimits(ThreadLimits& out) = 0;
+   // Limits may grow but never shrink.
+   virtual void SetThreadLimits(const ThreadLimits& limits) = 0;
+};
+
+// The pool of the calling thread; null on a thread that never joined one.
+TARVEX_API ThreadPool* GetThreadPool();
+// The same, but the application's pool for a thread that has none; null when there is no pool at
+// all.
+TARVEX_API ThreadPool* GetThreadPoolOrApps();
+// Whether the calling thread is enlisted in a pool.
+TARVEX_API bool IsEnlisted();
+
+}  // namespace Tarvex::System

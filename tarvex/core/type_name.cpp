@@ -1,0 +1,17 @@
+#include "tarvex/core/type_name.h"
+
+#include <cxxabi.h>
+
+#include <cstdlib>
+#include <memory>
+
+namespace Tarvex {
+
+std::string GetTypeName(const std::type_info& type) {
+   int status = 0;
+   std::unique_ptr<char, decltype(&std::free)> name(
+         abi::__cxa_demangle(type.name(), nullptr, nullptr, &status), &std::free);
+   return status == 0 ? name.get() : type.name();
+}
+
+}  // namespace Tarvex

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "tarvex/core/functor.h"
+#include "tarvex/core/object.h"
+#include "tarvex/core/stats.h"
+
+namespace Tarvex::System {
+
+struct WorkItem;
+
+// A delayed call or a watched handle. Releasing it does not cancel it.
+class TARVEX_API ScheduledItem : public virtual Object {
+public:
+   // True when the call was still to come; then it does not run.
+   virtual bool Cancel() = 0;
+   // An object that lives as long as the item. No reference is added.
+   virtual Object* GetRef() = 0;
+   virtual void SetRef(Object* object) = 0;
+};
+
+// A named stream of work with a priority. Any thread may post. An item runs once, on a pool thread,
+// with the "opId" log context of the thread that posted it. A serial queue runs its items one at a
+// time, in order.
+class TARVEX_API WorkQueue : public virtual Object, public virtual PerfCounter::LwStatsProvider {
+public:
+   virtual std::string GetName() = 0;
+   // Takes the item over and clears the caller's pointer.
+   virtual void PostItem(WorkItem*& item) = 0;
+   virtual void Post(const Functor<void>& callback) = 0;
+   // Runs the callback here once the delay (microseconds, not negative) has passed.
+   virtual void ScheduleAfter(const Functor<void, ScheduledItem*>& callback, int64_t delay,
+                              Ref<ScheduledItem>& out) = 0;
+   // Where completions of operations started from this queue run; the queue itself if it has none.
+   virtual void GetCompletionQueue(Ref<WorkQueue>& out) = 0;
+   // An item of this queue to fill and post later.
+   virtual void CreateItem(WorkItem*& out) = 0;
+};
+
+struct WorkQueueSpec {
+   std::string name;
+   int32_t priority = 16;        // 0 (most urgent) to 25
+   std::string completionQueue;  // a name; empty: by priority; the queue's own: none
+   int32_t itemWeight = 1;       // at least 1
+};
+
+}  // namespace Tarvex::System

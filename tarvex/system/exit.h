@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+#include "tarvex/core/exception.h"
+
+namespace Tarvex {
+
+// For impossible states and fatal conditions: leaves a core dump, logs the message or exception
+// with a back trace, calls the exit handler and ends the process with code 255.
+[[noreturn]] TARVEX_API void PanicExit(const char* message);
+[[noreturn]] TARVEX_API void PanicExit(const std::string& message);
+[[noreturn]] TARVEX_API void PanicExit(const Throwable& exception);
+
+namespace System {
+
+// The last call before the process ends. May be set once; AlreadyExistsException after that.
+TARVEX_API void SetExitHandler(const std::function<void()>& handler);
+TARVEX_API void SetPellumExitHandler(void (*handler)());
+// Calls the exit handler, flushes standard output and error, and ends the process with the code,
+// without static destructors: pool threads may still run.
+[[noreturn]] TARVEX_API void QuickExit(int32_t code);
+// Calls the exit handler and ends the process with code 255.
+[[noreturn]] TARVEX_API void TerminateAfterExitHook();
+
+}  // namespace System
+}  // namespace Tarvex
