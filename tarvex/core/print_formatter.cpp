@@ -114,6 +114,15 @@ struct FormatEngine {
    }
 
    template <typename Sink>
+   static void PutPointer(Sink& sink, uint64_t value) {
+      char digits[16];
+      for (int i = 15; i >= 0; --i, value >>= 4) {
+         digits[i] = "0123456789abcdef"[value & 15];
+      }
+      sink.Put(digits, sizeof digits);
+   }
+
+   template <typename Sink>
    static void PutText(Sink& sink, const std::string& text) {
       sink.Put(text.data(), text.size());
    }
@@ -160,7 +169,7 @@ struct FormatEngine {
          case kUInt64Format:
             return PutFormatted(sink, format, value.uint64, 50);
          case kPointer:
-            return PutFormatted(sink, "%016I64x", value.uint64, 20);
+            return PutPointer(sink, value.uint64);
          case kPointerFormat:
             return PutFormatted(sink, format, value.uint64, 20);
          case kFloat:
