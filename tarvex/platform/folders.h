@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string>
+
+#include "tarvex/api.h"
+
+// Where the system wants files of a kind. Each fails with error 3 when neither the environment nor
+// the account says where the user's home is; none of them creates anything.
+namespace Tarvex::Platform {
+
+enum class DataFolder {
+   kCommon,   // for all users: /var/lib for root, else as kLocal, for others may not write there
+   kLocal,    // the user's data on this machine: XDG_DATA_HOME
+   kRoaming,  // the user's settings: XDG_CONFIG_HOME
+};
+
+TARVEX_API bool GetDataFolder(DataFolder which, std::string& path);
+
+// TMPDIR, or /tmp.
+TARVEX_API std::string GetTemporaryFolder();
+
+}  // namespace Tarvex::Platform

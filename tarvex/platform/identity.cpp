@@ -1,0 +1,67 @@
+#include "tarvex/platform/identity.h"
+
+#include <grp.h>
+#include <pwd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "tarvex/platform/error.h"
+
+namespace Tarvex::Platform {
+
+namespace {
+
+constexpr int32_t kErrorNoneMapped = 1332;
+
+// Calls a look-up of the user or group database, which asks for more room by failing with ERANGE.
+template <typename Record, typename Lookup>
+bool FindRecord(Record& record, std::vector<char>& buffer, Lookup lookup) {
+   buffer.resize(4096);
+   Record* found = nullptr;
+   int error = lookup(&record, buffer.data(), buffer.size(), &found);
+   while (error == ERANGE && buffer.size() < 16 << 20) {
+      buffer.resize(buffer.size() * 4);
+      error = lookup(&record, buffer.data(), buffer.size(), &found);
+   }
+   return found || Fail(kErrorNoneMapped);
+}
+
+}  // namespace
+
+bool Identity::IsMember(uint32_t wanted) const {
+   return group == wanted || std::find(groups.begin(), groups.end(), wanted) != groups.end();
+}
+
+Identity GetThreadIdentity() {
+   Identity identity{geteuid(), getegid(), {}};
+   int count = getgroups(0, nullptr);
+   identity.groups.resize(std::max(count, 0));
+   count = getgroups(identity.groups.size(), identity.groups.data());
+   identity.groups.resize(std::max(count, 0));
+   return identity;
+}
+
+bool GetUserName(uint32_t user, std::string& name) {
+   std::vector<char> buffer;
+   struct passwd record;
+   if (!FindRecord(record, buffer, [&](auto... room) { return getpwuid_r(user, room...); })) {
+      return false;
+   }
+   name = record.pw_name;
+   return true;
+}
+
+bool FindGroup(const std::string& name, uint32_t& group) {
+   std::vector<char> buffer;
+   struct group record;
+   if (!FindRecord(record, buffer,
+                   [&](auto... room) { return getgrnam_r(name.c_str(), room...); })) {
+      return false;
+   }
+   group = record.gr_gid;
+   return true;
+}
+
+}  // namespace Tarvex::Platform

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "tarvex/api.h"
+
+// Users and groups as the system knows them.
+namespace Tarvex::Platform {
+
+struct Identity {
+   uint32_t user;
+   uint32_t group;
+   std::vector<uint32_t> groups;
+
+   bool IsAdministrator() const { return user == 0; }
+   bool IsMember(uint32_t wanted) const;
+};
+
+// As whom the calling thread acts now.
+TARVEX_API Identity GetThreadIdentity();
+
+// Both fail with error 1332 when there is no such account.
+TARVEX_API bool GetUserName(uint32_t user, std::string& name);
+TARVEX_API bool FindGroup(const std::string& name, uint32_t& group);
+
+}  // namespace Tarvex::Platform

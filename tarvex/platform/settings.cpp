@@ -1,0 +1,193 @@
+#include "tarvex/platform/settings.h"
+
+#include <unistd.h>
+
+#include <atomic>
+#include <mutex>
+#include <string_view>
+#include <vector>
+
+#include "tarvex/platform/error.h"
+#include "tarvex/platform/file.h"
+#include "tarvex/platform/folders.h"
+#include "tarvex/platform/path.h"
+
+namespace Tarvex::Platform {
+
+namespace {
+
+constexpr char kMachineStore[] = "/var/lib/Ostrel/settings";
+constexpr size_t kLargestValue = 1 << 20;
+
+std::mutex storeMutex;
+std::string& MovedStore() {
+   static std::string& path = *new std::string;
+   return path;
+}
+
+// Where values are looked for, in order; the first is where they are written.
+bool GetStores(std::vector<std::string>& stores) {
+   {
+      std::lock_guard lock(storeMutex);
+      if (!MovedStore().empty()) {
+         stores = {MovedStore()};
+         return true;
+      }
+   }
+   std::string own;
+   if (geteuid() == 0) {
+      stores = {kMachineStore};
+   } else if (GetDataFolder(DataFolder::kRoaming, own)) {
+      stores = {own + "/Ostrel/settings", kMachineStore};
+   } else {
+      return false;
+   }
+   return true;
+}
+
+// A file name for any text. A value's name ends in "=", so that it never meets a key of that name.
+std::string EscapeName(std::string_view text) {
+   constexpr char kDigits[] = "0123456789ABCDEF";
+   std::string name;
+   for (unsigned char byte : text) {
+      if (byte == '/' || byte == '%' || byte == '=' || byte < ' ' ||
+          (byte == '.' && name.empty())) {
+         name += {'%', kDigits[byte >> 4], kDigits[byte & 15]};
+      } else {
+         name += static_cast<char>(byte);
+      }
+   }
+   return name;
+}
+
+// The directories of a key, outermost first.
+std::vector<std::string> KeyDirectories(const std::string& store, std::string_view key) {
+   std::vector<std::string> directories{store};
+   while (!key.empty()) {
+      size_t end = std::min(key.find('\\'), key.size());
+      if (end > 0) {
+         directories.push_back(directories.back() + '/' + EscapeName(key.substr(0, end)));
+      }
+      key.remove_prefix(std::min(end + 1, key.size()));
+   }
+   return directories;
+}
+
+std::string ValuePath(const std::string& store, const std::string& key, const std::string& name) {
+   return KeyDirectories(store, key).back() + '/' + EscapeName(name) + '=';
+}
+
+bool MakeDirectories(const std::string& path) {
+   if (CreateDirectory(path, 0755) || GetLastError() == kErrorAlreadyExists) {
+      return true;
+   }
+   std::string parent(ParentPath(path));
+   return GetLastError() == kErrorPathNotFound && parent != path && MakeDirectories(parent) &&
+          (CreateDirectory(path, 0755) || GetLastError() == kErrorAlreadyExists);
+}
+
+// Reading a value that is not there, or in a store that is not there, is the same to callers.
+bool FailAsMissing() {
+   return Fail(GetLastError() == kErrorPathNotFound ? kErrorFileNotFound : GetLastError());
+}
+
+}  // namespace
+
+bool ReadSetting(const std::string& key, const std::string& name, std::string& value) {
+   std::vector<std::string> stores;
+   if (!GetStores(stores)) {
+      return false;
+   }
+   for (const std::string& store : stores) {
+      FileDescriptor file = OpenFile(ValuePath(store, key, name), kOpenRead, OpenAction::kOpen);
+      FileStatus status;
+      if (!file) {
+         if (GetLastError() == kErrorFileNotFound || GetLastError() == kErrorPathNotFound) {
+            continue;
+         }
+         return false;
+      }
+      if (!GetFileStatus(file.Get(), status)) {
+         return false;
+      }
+      if (status.size > kLargestValue) {
+         return Fail(kErrorFileTooLarge);
+      }
+      std::string read(status.size, '\0');
+      size_t done = 0;
+      if (!ReadFile(file.Get(), read.data(), read.size(), done)) {
+         return false;
+      }
+      read.resize(done);
+      value = std::move(read);
+      return true;
+   }
+   return FailAsMissing();
+}
+
+bool WriteSetting(const std::string& key, const std::string& name, const std::string& value,
+                  bool secret) {
+   static std::atomic<unsigned> number{0};
+   std::vector<std::string> stores;
+   if (!GetStores(stores) || !MakeDirectories(KeyDirectories(stores[0], key).back())) {
+      return false;
+   }
+   std::string path = ValuePath(stores[0], key, name);
+   std::string fresh = path + std::to_string(getpid()) + '.' + std::to_string(number++);
+   RemoveFile(fresh);  // left behind by a process that had this id
+   FileDescriptor file = OpenFile(fresh, kOpenWrite, OpenAction::kCreateNew, secret ? 0600 : 0644);
+   size_t done = 0;
+   if (!file) {
+      return false;
+   }
+   if (WriteFile(file.Get(), value.data(), value.size(), done) && file.Close() &&
+       ReplaceFile(path, fresh)) {
+      return true;
+   }
+   int32_t error = GetLastError();
+   RemoveFile(fresh);
+   return Fail(error);
+}
+
+bool WriteSettingOnce(const std::string& key, const std::string& name, std::string& value,
+                      bool secret) {
+   std::vector<std::string> stores;
+   if (!GetStores(stores) || !MakeDirectories(KeyDirectories(stores[0], key).back())) {
+      return false;
+   }
+   // The lock keeps two first writers apart; it ends with the descriptor.
+   FileDescriptor guard = OpenFile(ValuePath(stores[0], key, name) + "lock", kOpenRead | kOpenWrite,
+                                   OpenAction::kOpenOrCreate, 0600);
+   if (!guard || !LockOpenFile(guard.Get(), true, true)) {
+      return false;
+   }
+   if (ReadSetting(key, name, value)) {
+      return true;
+   }
+   return GetLastError() == kErrorFileNotFound && WriteSetting(key, name, value, secret);
+}
+
+bool DeleteSetting(const std::string& key, const std::string& name) {
+   std::vector<std::string> stores;
+   return GetStores(stores) && (RemoveFile(ValuePath(stores[0], key, name)) || FailAsMissing());
+}
+
+bool HasSettingsKey(const std::string& key) {
+   std::vector<std::string> stores;
+   if (!GetStores(stores)) {
+      return false;
+   }
+   for (const std::string& store : stores) {
+      if (CheckAccess(KeyDirectories(store, key).back(), kAccessExists)) {
+         return true;
+      }
+   }
+   return FailAsMissing();
+}
+
+void SetSettingsDirectory(const std::string& path) {
+   std::lock_guard lock(storeMutex);
+   MovedStore() = path;
+}
+
+}  // namespace Tarvex::Platform

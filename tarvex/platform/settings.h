@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+
+#include "tarvex/api.h"
+
+// The settings store: named values under keys such as "SOFTWARE\Maker\Product", kept as a small
+// tree of files. Root's store is for the whole machine; every other user has one of their own and
+// reads the machine's where theirs has no value. Names and keys are UTF-8 and may hold any
+// character. A missing key or value is error 2. Any thread and process may call: values change in
+// one step.
+namespace Tarvex::Platform {
+
+TARVEX_API bool ReadSetting(const std::string& key, const std::string& name, std::string& value);
+
+// Creates the key when missing. Only the user who writes a secret value can read it.
+TARVEX_API bool WriteSetting(const std::string& key, const std::string& name,
+                             const std::string& value, bool secret = false);
+
+// The same, unless there is a value already: then that one is left in place and given back.
+TARVEX_API bool WriteSettingOnce(const std::string& key, const std::string& name,
+                                 std::string& value, bool secret = false);
+
+TARVEX_API bool DeleteSetting(const std::string& key, const std::string& name);
+TARVEX_API bool HasSettingsKey(const std::string& key);
+
+// Moves the store to a directory, which then holds all settings there are. Empty moves it back.
+TARVEX_API void SetSettingsDirectory(const std::string& path);
+
+}  // namespace Tarvex::Platform
