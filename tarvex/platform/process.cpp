@@ -1,0 +1,95 @@
+#include "tarvex/platform/process.h"
+
+#include <signal.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <sstream>
+
+#include "tarvex/platform/file.h"
+
+namespace Tarvex::Platform {
+
+namespace {
+
+std::string ReadSmallFile(const std::string& path) {
+   char buffer[1024];
+   size_t done = 0;
+   FileDescriptor file = OpenFile(path, kOpenRead, OpenAction::kOpen);
+   return file && ReadFile(file.Get(), buffer, sizeof buffer, done) ? std::string(buffer, done)
+                                                                    : "";
+}
+
+struct ProcessRecord {
+   char state = 0;
+   uint64_t startTicks = 0;
+};
+
+bool ReadProcessRecord(int id, ProcessRecord& record) {
+   std::string text = ReadSmallFile("/proc/" + std::to_string(id) + "/stat");
+   // The second field is the program's name in parentheses, which may hold anything.
+   size_t end = text.rfind(')');
+   if (end == text.npos) {
+      return false;
+   }
+   std::istringstream fields(text.substr(end + 1));
+   fields >> record.state;
+   std::string skipped;
+   for (int field = 4; field < 22; ++field) {
+      fields >> skipped;
+   }
+   return static_cast<bool>(fields >> record.startTicks);
+}
+
+uint32_t BootMark() {
+   static const uint32_t mark = [] {
+      uint32_t hash = 5381;
+      for (unsigned char byte : ReadSmallFile("/proc/sys/kernel/random/boot_id")) {
+         hash = hash * 33 + byte;
+      }
+      return hash;
+   }();
+   return mark;
+}
+
+}  // namespace
+
+int GetProcessId() {
+   return getpid();
+}
+
+ProcessExistence FindProcess(int id) {
+   if (id <= 0) {
+      return ProcessExistence::kGone;
+   }
+   if (kill(id, 0) != 0 && errno != EPERM) {
+      return errno == ESRCH ? ProcessExistence::kGone : ProcessExistence::kUnknown;
+   }
+   ProcessRecord record;
+   bool ended = ReadProcessRecord(id, record) && (record.state == 'Z' || record.state == 'X');
+   return ended ? ProcessExistence::kGone : ProcessExistence::kExists;
+}
+
+uint64_t GetProcessStart(int id) {
+   ProcessRecord record;
+   if (!ReadProcessRecord(id, record)) {
+      return 0;
+   }
+   return uint64_t{BootMark()} << 32 | static_cast<uint32_t>(record.startTicks);
+}
+
+uint64_t GetProcessNamespace() {
+   struct stat status;
+   return stat("/proc/self/ns/pid", &status) == 0 ? status.st_ino : 0;
+}
+
+std::string GetProgramPath() {
+   char buffer[PATH_MAX];
+   ssize_t length = readlink("/proc/self/exe", buffer, sizeof buffer);
+   return length > 0 ? std::string(buffer, length) : "";
+}
+
+}  // namespace Tarvex::Platform
