@@ -3,6 +3,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "tarvex/lib/lock/mx_user.h"
+
 void Panic(const char* format, ...) {
    va_list arguments;
    va_start(arguments, format);
@@ -10,6 +12,7 @@ void Panic(const char* format, ...) {
 }
 
 void Tarvex::Vpanic(const char* format, va_list arguments) {
+   MXUser_SetInPanic();
    vfprintf(stderr, format, arguments);
    fflush(stderr);
    _Exit(255);
