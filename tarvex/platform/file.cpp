@@ -134,6 +134,15 @@ void FillStatus(const struct statx& from, FileStatus& status) {
    status.created = Nanoseconds(from.stx_mask & STATX_BTIME ? from.stx_btime : from.stx_ctime);
 }
 
+// Whether the path lies on a file system of one of these kinds.
+template <size_t kCount>
+bool IsOnVolume(const std::string& path, const uint32_t (&kinds)[kCount]) {
+   std::string native;
+   struct statfs volume;
+   return ToNativePath(path, native) && statfs(native.c_str(), &volume) == 0 &&
+          std::find(kinds, kinds + kCount, static_cast<uint32_t>(volume.f_type)) != kinds + kCount;
+}
+
 bool SyncNativePath(const std::string& native, int flags) {
    FileDescriptor file(Uninterrupted([&] { return open(native.c_str(), flags | O_CLOEXEC); }));
    if (!file) {
@@ -497,18 +506,14 @@ bool GetVolumeSpace(const std::string& path, uint64_t& total, uint64_t& free) {
 }
 
 bool IsRemoteFile(const std::string& path) {
-   std::string native;
-   if (IsNetworkPath(path)) {
-      return true;
-   }
-   struct statfs volume;
-   if (!ToNativePath(path, native) || statfs(native.c_str(), &volume) != 0) {
-      return false;
-   }
    constexpr uint32_t kRemote[] = {NFS_SUPER_MAGIC,  SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC,
                                    SMB2_SUPER_MAGIC, AFS_SUPER_MAGIC, CODA_SUPER_MAGIC};
-   return std::find(std::begin(kRemote), std::end(kRemote), uint32_t(volume.f_type)) !=
-          std::end(kRemote);
+   return IsNetworkPath(path) || IsOnVolume(path, kRemote);
+}
+
+bool KeepsPermissions(const std::string& path) {
+   constexpr uint32_t kWithout[] = {MSDOS_SUPER_MAGIC, EXFAT_SUPER_MAGIC};
+   return !IsOnVolume(path, kWithout);
 }
 
 }  // namespace Tarvex::Platform

@@ -154,4 +154,7 @@ TARVEX_API bool GetVolumeSpace(const std::string& path, uint64_t& total, uint64_
 // Whether the path lies on another machine: a network path, or a mounted network file system.
 TARVEX_API bool IsRemoteFile(const std::string& path);
 
+// Whether the volume of the path keeps owners and permissions of its own for each file.
+TARVEX_API bool KeepsPermissions(const std::string& path);
+
 }  // namespace Tarvex::Platform

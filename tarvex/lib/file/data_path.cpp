@@ -1,0 +1,115 @@
+#include <cstdlib>
+#include <memory>
+#include <string>
+
+#include "tarvex/lib/file/file.h"
+#include "tarvex/lib/file/path.h"
+#include "tarvex/lib/host/product_state.h"
+#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/unicode/new_text.h"
+#include "tarvex/platform/folders.h"
+#include "tarvex/platform/path.h"
+#include "tarvex/platform/settings.h"
+
+using namespace Tarvex::Platform;
+
+namespace {
+
+constexpr char kMakerFolder[] = "Ostrel";
+constexpr char kUsualProduct[] = "Ostrel Harborline";
+
+using Text = std::unique_ptr<char, decltype(&std::free)>;
+
+bool ReadProductSetting(const char* name, std::string& value) {
+   return ReadSetting(ProductState_GetRegistryPath(), name, value) && !value.empty();
+}
+
+char* JoinOptional(const char* directory, const char* name) {
+   if (!directory) {
+      return nullptr;
+   }
+   return name ? File_PathJoin(directory, name) : NewText(directory);
+}
+
+// The settings and data folders themselves may be missing in a new user's home.
+bool EnsureWithParents(const std::string& path) {
+   std::string parent(ParentPath(path));
+   if (parent != path && !parent.empty() && !File_Exists(parent.c_str()) &&
+       !EnsureWithParents(parent)) {
+      return false;
+   }
+   return File_EnsureDirectoryEx(path.c_str());
+}
+
+}  // namespace
+
+char* Util_GetCommonAppDataDir() {
+   std::string base;
+   if (!ReadProductSetting("AppDataPath", base) && !GetDataFolder(DataFolder::kCommon, base)) {
+      return nullptr;
+   }
+   std::string directory = JoinPath(base, kMakerFolder);
+   return EnsureWithParents(directory) ? NewText(directory) : nullptr;
+}
+
+char* Util_GetCommonAppDataFilePath(const char* name) {
+   return JoinOptional(Text(Util_GetCommonAppDataDir(), &std::free).get(), name);
+}
+
+char* Util_GetProductAppDataDir() {
+   Text common(Util_GetCommonAppDataDir(), &std::free);
+   if (!common) {
+      return nullptr;
+   }
+   std::string directory = JoinPath(common.get(), ProductState_GetName());
+   return File_EnsureDirectoryEx(directory.c_str()) ? NewText(directory) : nullptr;
+}
+
+char* Util_GetProductAppDataFilePath(const char* name) {
+   return JoinOptional(Text(Util_GetProductAppDataDir(), &std::free).get(), name);
+}
+
+char* W32Util_GetAppDataPath() {
+   std::string base;
+   if (!GetDataFolder(DataFolder::kRoaming, base)) {
+      return nullptr;
+   }
+   std::string directory = JoinPath(base, kMakerFolder);
+   EnsureWithParents(directory);
+   return NewText(directory);
+}
+
+char* Util_GetAppDataFilePath(const char* name) {
+   return JoinOptional(Text(W32Util_GetAppDataPath(), &std::free).get(), name);
+}
+
+char* Util_GetLocalAppDataFilePath(const char* name) {
+   std::string base;
+   if (!GetDataFolder(DataFolder::kLocal, base)) {
+      return nullptr;
+   }
+   return JoinOptional(JoinPath(base, kMakerFolder).c_str(), name);
+}
+
+char* Util_GetInstallDir() {
+   std::string directory;
+   bool found = ReadProductSetting("InstallPath", directory);
+   if (!found && !HasSettingsKey(ProductState_GetRegistryPath())) {
+      Text usual(ProductState_GetRegistryPathForName(kUsualProduct), &std::free);
+      found = ReadSetting(usual.get(), "InstallPath", directory) && !directory.empty();
+   }
+   if (!found) {
+      return NewText("");
+   }
+   if (!IsPathSeparator(GetPathForm(directory), directory.back())) {
+      directory += PathSeparator(directory);
+   }
+   return NewText(directory);
+}
+
+char* Util_GetInstallFilePath(const char* name) {
+   Text directory(Util_GetInstallDir(), &std::free);
+   VERIFY(directory != nullptr);
+   std::string path = directory.get();
+   return NewText(path.empty() || !name ? path : path + name);
+}
