@@ -6,6 +6,7 @@
 #include <string>
 
 #include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/misc/dyn_buf.h"
 #include "tarvex/lib/unicode/encoding_table.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/lib/unicode/unicode.h"
@@ -214,6 +215,17 @@ bool CodeSet_GenericToGeneric(const char* from, const char* buffer, size_t lengt
                           Convert(Unicode_EncodingNameToEnum(from), {buffer, length},
                                   Unicode_EncodingNameToEnum(to), flags, result);
    return Deliver(converted, result, 4, out, outLength);
+}
+
+bool CodeSet_GenericToGenericDb(const char* from, const char* buffer, size_t length, const char* to,
+                                uint32_t flags, DynBuf* out) {
+   char* result = nullptr;
+   size_t resultLength = 0;
+   const bool converted =
+         CodeSet_GenericToGeneric(from, buffer, length, to, flags, &result, &resultLength) &&
+         DynBuf_Append(out, result, resultLength);
+   free(result);
+   return converted;
 }
 
 bool CodeSet_CurrentToUtf8(const char* buffer, size_t length, char** out, size_t* outLength) {

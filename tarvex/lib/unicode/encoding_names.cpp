@@ -2,6 +2,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "tarvex/lib/log/log.h"
 #include "tarvex/lib/log/panic.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/unicode/encoding_table.h"
@@ -79,7 +80,11 @@ const EncodingRow* FindEncodingRow(int32_t value) {
 }
 
 int32_t UnicodeIANALookup(const char* name) {
-   return GetIndex().Find(name);
+   const int32_t row = GetIndex().Find(name);
+   if (row < 0) {
+      Log("%s: Did not find an IANA match for encoding \"%s\"\n", "UnicodeIANALookup", name);
+   }
+   return row;
 }
 
 int32_t Unicode_EncodingNameToEnum(const char* name) {
@@ -91,6 +96,7 @@ int32_t Unicode_EncodingNameToEnum(const char* name) {
 const char* Unicode_EncodingEnumToName(int32_t encoding) {
    encoding = Unicode_ResolveEncoding(encoding);
    if (!Unicode_IsEncodingValid(encoding)) {
+      Log("%s: Unknown encoding %d.\n", "Unicode_EncodingEnumToName", encoding);
       NOT_REACHED();
    }
    return GetIndex()._preferred[encoding];

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 
+#include "tarvex/lib/log/log.h"
 #include "tarvex/lib/log/panic.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/unicode/escape.h"
@@ -67,7 +68,15 @@ char* Unicode_AllocWithLength(const void* buffer, int64_t length, int32_t encodi
       return nullptr;
    }
    char* text = UnicodeAllocInternal(buffer, length, encoding, false);
-   return text != nullptr ? text : Unicode_EscapeBuffer(buffer, length, encoding);
+   if (text == nullptr) {
+      encoding = Unicode_ResolveEncoding(encoding);
+      text = Unicode_EscapeBuffer(buffer, length, encoding);
+      Log("%s: Couldn't convert invalid buffer [%s] from %s to Unicode.\n",
+          "Unicode_AllocWithLength", text,
+          encoding == kEncodingUnknown ? CodeSet_GetCurrentCodeSet()
+                                       : Unicode_EncodingEnumToName(encoding));
+   }
+   return text;
 }
 
 char* UnicodeGetAllocBytesInternal(const char* text, int32_t encoding, int64_t length,

@@ -58,6 +58,8 @@ TARVEX_API size_t Unicode_LengthInBytes(const void* buffer, int32_t encoding);
 TARVEX_API char* Unicode_Duplicate(const char* text);
 TARVEX_API int32_t Unicode_LengthInCodePoints(const char* text);
 TARVEX_API size_t Unicode_UTF16Strlen(const char16_t* text);
+// A format of lib/string/format.h.
+TARVEX_API char* Unicode_Format(const char* format, ...);
 // Joins all strings up to the first null; null when the first is.
 TARVEX_API char* Unicode_Join(const char* first, ...) __attribute__((sentinel));
 

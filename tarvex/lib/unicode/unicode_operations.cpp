@@ -3,6 +3,7 @@
 #include <string>
 
 #include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/string/str.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/lib/unicode/unicode.h"
@@ -106,6 +107,14 @@ char* Unicode_Join(const char* first, ...) {
    }
    va_end(further);
    return NewText(joined);
+}
+
+char* Unicode_Format(const char* format, ...) {
+   va_list arguments;
+   va_start(arguments, format);
+   char* text = Str_SafeVasprintf(nullptr, format, arguments);
+   va_end(arguments);
+   return text;
 }
 
 char* Unicode_Substr(const char* text, int32_t start, int32_t length) {
