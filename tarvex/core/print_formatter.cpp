@@ -8,7 +8,7 @@
 #include "tarvex/core/reader_writer.h"
 #include "tarvex/core/type_name.h"
 #include "tarvex/lib/log/panic.h"
-int Str_Snprintf(char* out, size_t size, const char* format, ...);
+#include "tarvex/lib/string/str.h"
 
 namespace Tarvex {
 

@@ -1,0 +1,166 @@
+#include <cstring>
+
+#include "tarvex/core/app.h"
+#include "tarvex/core/logger.h"
+#include "tarvex/xml/node_impl.h"
+#include "tarvex/xml/parser.h"
+
+namespace Tarvex::Xml {
+
+namespace {
+
+using Service::LogDefault;
+using Service::Logger;
+
+struct Limits {
+   int64_t maxChars = int64_t{1} << 31;
+   int64_t maxNodes = int64_t{1} << 21;
+   int64_t maxDepth = 8192;
+};
+
+// Builds a document. The limits stay as they were when the handler was made.
+class XMLDocHandlerImpl : public ObjectImpl, public virtual XMLHandler {
+public:
+   explicit XMLDocHandlerImpl(const Limits& limits) : _limits(limits) {}
+
+   void StartDocument(Ref<Object>& result) override { StartDocument(false, result); }
+   void StartDocument(bool restricted, Ref<Object>& result) override {
+      _restricted = restricted;
+      _nodes = 0;
+      _chars = 0;
+      _depth = 0;
+      _openText = nullptr;
+      _document = new DocumentImpl;
+      _open = _document;
+      result = _document;
+   }
+
+   void EndDocument() override {
+      _open = nullptr;
+      _openText = nullptr;
+      _document = nullptr;
+   }
+
+   void StartElement(const std::string& name, int32_t line, int32_t column,
+                     const char** attributes) override {
+      CountNode(name.size());
+      if (_restricted) {
+         for (const char** next = attributes; *next; next += 2) {
+            CountChars(strlen(next[0]) + strlen(next[1]));
+         }
+      }
+      Add(new ElementNodeImpl(name, line, column, attributes), true);
+   }
+   void EndElement(const std::string&) override { Leave(); }
+
+   void StartCData() override {
+      CountNode(0);
+      Add(new CDataNodeImpl, true);
+   }
+   void EndCData() override { Leave(); }
+
+   void Comment(const std::string& text) override {
+      CountNode(text.size());
+      auto* comment = new CommentNodeImpl;
+      Add(comment, false);
+      comment->SetText(text);
+   }
+
+   void ProcessingInstruction(const std::string& target, const std::string& data) override {
+      CountNode(target.size() + data.size());
+      auto* instruction = new ProcessingInstructionNodeImpl;
+      Add(instruction, false);
+      instruction->SetTarget(target);
+      instruction->SetData(data);
+   }
+
+   // Runs that nothing stands between make one node.
+   void Characters(const char* data, int32_t length) override {
+      if (_openText) {
+         CountChars(length);
+      } else {
+         CountNode(length);
+         auto* text = new TextNodeImpl;
+         Add(text, false);
+         _openText = text;
+      }
+      _openText->AppendText(data, length);
+   }
+
+   void XmlDeclaration(const std::string& version, const std::string& encoding) override {
+      CountChars(version.size() + encoding.size());
+      _document->SetVersion(version);
+      _document->SetEncoding(encoding);
+   }
+
+private:
+   void CountChars(size_t count) {
+      if (!_restricted) {
+         return;
+      }
+      _chars += count;
+      // A negative limit is none.
+      if (_chars > static_cast<uint64_t>(_limits.maxChars)) {
+         Abort("XML document too long: %1 (max: %2)", _chars, _limits.maxChars);
+      }
+   }
+
+   void CountNode(size_t count) {
+      CountChars(count);
+      if (_restricted && ++_nodes > _limits.maxNodes) {
+         Abort("XML document has too many nodes: %1 (max: %2)", _nodes, _limits.maxNodes);
+      }
+   }
+
+   template <typename Count>
+   [[noreturn]] static void Abort(const char* format, Count count, int64_t limit) {
+      LogDefault(Logger::kWarning, format, count, limit);
+      throw ParsingAbortedException();
+   }
+
+   void Add(NodeImpl* node, bool staysOpen) {
+      const Ref<NodeImpl> held(node);
+      _openText = nullptr;
+      _open->CheckChild(node);
+      _open->LinkNew(node);
+      if (_restricted && _depth > _limits.maxDepth) {
+         Abort("XML document too deep: %1 (max: %2)", _depth, _limits.maxDepth);
+      }
+      if (staysOpen) {
+         _open = node;
+         ++_depth;
+      }
+   }
+
+   void Leave() {
+      _open = _open->Parent();
+      --_depth;
+      _openText = nullptr;
+   }
+
+   const Limits _limits;
+   // Plain pointers: the result of the running parse holds the tree.
+   DocumentImpl* _document = nullptr;
+   NodeImpl* _open = nullptr;          // the innermost node that still takes children
+   TextNodeImpl* _openText = nullptr;  // the text that the next run belongs to
+   int64_t _depth = 0;                 // open nodes, without the document
+   int64_t _nodes = 0;
+   uint64_t _chars = 0;
+   bool _restricted = false;
+};
+
+}  // namespace
+
+void CreateXMLDocumentHandler(Ref<XMLHandler>& out) {
+   Limits limits;
+   if (Service::IsAppInitialized()) {
+      Ref<Service::Config::View> view;
+      Service::GetApp()->GetConfig()->GetRootView(view);
+      view->Get("tarvex/xml/doc/maxChars", limits.maxChars);
+      view->Get("tarvex/xml/doc/maxNodes", limits.maxNodes);
+      view->Get("tarvex/xml/doc/maxDepth", limits.maxDepth);
+   }
+   out = new XMLDocHandlerImpl(limits);
+}
+
+}  // namespace Tarvex::Xml

@@ -1,0 +1,136 @@
+#include <algorithm>
+
+#include "tarvex/core/constants.h"
+#include "tarvex/core/exception.h"
+#include "tarvex/xml/node_impl.h"
+
+namespace Tarvex::Xml {
+
+namespace {
+
+bool NameLess(const ElementNodeImpl::Attributes::value_type& attribute, std::string_view name) {
+   return attribute.first < name;
+}
+
+}  // namespace
+
+std::string NamespaceDeclaration(const std::string& prefix) {
+   std::string name(kNamespaceAttribute);
+   if (!prefix.empty()) {
+      name += ':';
+      name += prefix;
+   }
+   return name;
+}
+
+ElementNodeImpl::ElementNodeImpl(std::string_view qualifiedName, int32_t line, int32_t column,
+                                 const char** attributes)
+      : NodeImpl(kElement), _line(line), _column(column) {
+   const size_t colon = qualifiedName.find(':');
+   if (colon == std::string_view::npos) {
+      _name = qualifiedName;
+   } else {
+      _prefix = qualifiedName.substr(0, colon);
+      _name = qualifiedName.substr(colon + 1);
+   }
+   size_t count = 0;
+   while (attributes[2 * count]) {
+      ++count;
+   }
+   _attributes.reserve(count);
+   bool sorted = true;
+   for (size_t i = 0; i < count; ++i) {
+      _attributes.emplace_back(attributes[2 * i], attributes[2 * i + 1]);
+      sorted = sorted && (i == 0 || _attributes[i - 1].first < _attributes[i].first);
+   }
+   if (!sorted) {
+      std::sort(_attributes.begin(), _attributes.end());
+   }
+}
+
+void ElementNodeImpl::CheckChild(NodeImpl* child) {
+   if (child->Type() == kDocument || child->Type() == kProcessingInstruction) {
+      throw InvalidArgumentException("Elements cannot have document or PI children.");
+   }
+}
+
+std::string ElementNodeImpl::GetQualifiedName() {
+   return _prefix.empty() ? _name : _prefix + ":" + _name;
+}
+
+ExpandedName ElementNodeImpl::GetExpandedName() {
+   ExpandedName name{"", _name};
+   LookupNamespace(_prefix, name.uri);
+   return name;
+}
+
+const std::string* ElementNodeImpl::FindAttribute(std::string_view name) const {
+   const auto found = std::lower_bound(_attributes.begin(), _attributes.end(), name, NameLess);
+   return found != _attributes.end() && found->first == name ? &found->second : nullptr;
+}
+
+bool ElementNodeImpl::GetAttribute(const std::string& name, std::string& value) {
+   const std::string* found = FindAttribute(name);
+   if (found) {
+      value = *found;
+   }
+   return found != nullptr;
+}
+
+bool ElementNodeImpl::GetAttribute(const ExpandedName& name, std::string& value) {
+   for (const auto& [attribute, text] : _attributes) {
+      const size_t colon = attribute.find(':');
+      const size_t local = colon == std::string::npos ? 0 : colon + 1;
+      if (attribute.compare(local, std::string::npos, name.localName) != 0) {
+         continue;
+      }
+      std::string uri;
+      if (local > 0) {
+         LookupNamespace(attribute.substr(0, colon), uri);
+      }
+      if (uri == name.uri) {
+         value = text;
+         return true;
+      }
+   }
+   return false;
+}
+
+void ElementNodeImpl::GetAttributes(std::map<std::string, std::string>& out) {
+   out.clear();
+   for (const auto& attribute : _attributes) {
+      out.emplace_hint(out.end(), attribute);
+   }
+}
+
+void ElementNodeImpl::SetAttribute(const std::string& name, const std::string& value) {
+   const auto place = std::lower_bound(_attributes.begin(), _attributes.end(), name, NameLess);
+   if (place != _attributes.end() && place->first == name) {
+      place->second = value;
+   } else {
+      _attributes.emplace(place, name, value);
+   }
+}
+
+bool ElementNodeImpl::RemoveAttribute(const std::string& name) {
+   const auto found = std::lower_bound(_attributes.begin(), _attributes.end(), name, NameLess);
+   if (found == _attributes.end() || found->first != name) {
+      return false;
+   }
+   _attributes.erase(found);
+   return true;
+}
+
+bool ElementNodeImpl::LookupNamespace(const std::string& prefix, std::string& uri) {
+   const std::string declaration = NamespaceDeclaration(prefix);
+   for (const NodeImpl* node = this; node && node->Type() == kElement; node = node->Parent()) {
+      if (const std::string* found =
+                static_cast<const ElementNodeImpl*>(node)->FindAttribute(declaration)) {
+         uri = *found;
+         return true;
+      }
+   }
+   return false;
+}
+
+}  // namespace Tarvex::Xml

@@ -1,0 +1,155 @@
+#include "tarvex/xml/parser.h"
+
+#include <gtest/gtest.h>
+#include <pthread.h>
+
+#include "tarvex/xml/navigation.h"
+#include "tarvex/xml/parser_pool.h"
+
+using namespace Tarvex;
+using namespace Tarvex::Xml;
+
+namespace {
+
+class XmlParser : public testing::Test {
+protected:
+   XmlParser() {
+      Ref<XMLHandler> handler;
+      CreateXMLDocumentHandler(handler);
+      CreateXMLParser(handler.Get(), _parser);
+   }
+
+   Ref<Document> Parse(const std::string& text, bool restricted = true) {
+      Ref<Object> result;
+      _parser->Parse(text, restricted, result);
+      return Ref<Document>(dynamic_cast<Document*>(result.Get()));
+   }
+
+   static std::string Written(Node* node) {
+      Ref<StringWriter> writer = CreateStringWriter();
+      node->Write(writer.Get());
+      return writer->GetString();
+   }
+
+   Ref<XMLParser> _parser;
+};
+
+std::string Nested(int depth) {
+   std::string text;
+   for (int i = 0; i < depth; ++i) {
+      text += "<a>";
+   }
+   for (int i = 0; i < depth; ++i) {
+      text += "</a>";
+   }
+   return text;
+}
+
+// Runs a function on a thread with the least stack that the library gives its threads.
+template <typename Function>
+void RunWithSmallStack(Function function) {
+   pthread_attr_t attributes;
+   pthread_attr_init(&attributes);
+   pthread_attr_setstacksize(&attributes, 512 * 1024);
+   pthread_t thread;
+   ASSERT_EQ(pthread_create(
+                   &thread, &attributes,
+                   [](void* data) -> void* {
+                      (*static_cast<Function*>(data))();
+                      return nullptr;
+                   },
+                   &function),
+             0);
+   pthread_join(thread, nullptr);
+   pthread_attr_destroy(&attributes);
+}
+
+}  // namespace
+
+TEST_F(XmlParser, WhatItReadsIsWrittenUnchanged) {
+   const std::string text =
+         "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
+         "<?style a=b?><s:r a=\"&lt;\" xmlns:s=\"urn:s\">x &amp; \xC3\xA9\n"
+         "<![CDATA[<raw> & ]]>tail<s:e/><b>1</b> </s:r>";
+   Ref<Document> document = Parse(text);
+   const std::string written = Written(document.Get());
+   EXPECT_EQ(written, text);
+   EXPECT_EQ(Written(Parse(written).Get()), text);
+}
+
+TEST_F(XmlParser, JoinsRunsOfTextAndKeepsSectionsApart) {
+   Ref<Document> document = Parse("<a>x\ny&amp;z<![CDATA[q]]>t<!--c-->u</a>");
+   Node* child = document->GetRootElement()->GetFirstChild();
+   EXPECT_EQ(dynamic_cast<TextNode*>(child)->GetText(), "x\ny&z");
+   child = child->GetNextSibling();
+   EXPECT_EQ(child->GetType(), kCData);
+   EXPECT_EQ(dynamic_cast<TextNode*>(child->GetFirstChild())->GetText(), "q");
+   child = child->GetNextSibling();
+   EXPECT_EQ(dynamic_cast<TextNode*>(child)->GetText(), "t");
+   EXPECT_EQ(dynamic_cast<TextNode*>(document->GetRootElement()->GetLastChild())->GetText(), "u");
+}
+
+TEST_F(XmlParser, ConvertsToUtf8AndSaysSoWhenItWrites) {
+   Ref<Document> document = Parse("<?xml version=\"1.0\" encoding=\"ISO-8859-1\"?><a>\xE9</a>");
+   EXPECT_EQ(Written(document.Get()),
+             "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<a>\xC3\xA9</a>");
+}
+
+TEST_F(XmlParser, RefusesMalformedTextWithItsLineAndWorksOn) {
+   for (const char* text : {"", "<a>", "<a></b>", "<a/><b/>", "<a x='1' x='2'/>", "<a>\x01</a>",
+                            "<a>\xFF</a>", "<a><?pi inside?></a>"}) {
+      EXPECT_THROW(Parse(text), XMLParseException) << text;
+   }
+   try {
+      Parse("<a>\n<b>\n</a>");
+      ADD_FAILURE();
+   } catch (const XMLParseException& exception) {
+      EXPECT_EQ(exception.GetLine(), 3);
+      EXPECT_STREQ(exception.what(), "mismatched tag");
+   }
+   Ref<Document> document = Parse("<a>\n <b/></a>");
+   ElementNode* element = GetFirstChildElement(document->GetRootElement());
+   EXPECT_EQ(element->GetLine(), 2);
+   EXPECT_EQ(element->GetColumn(), 1);
+}
+
+TEST_F(XmlParser, RestrictsWhatComesFromOutside) {
+   const std::string entity = "<!DOCTYPE a [<!ENTITY e 'text'>]><a>&e;</a>";
+   EXPECT_THROW(Parse(entity), XMLParseException);
+   EXPECT_EQ(Written(Parse(entity, false).Get()), "<a>text</a>");
+   EXPECT_NO_THROW(Parse(Nested(8193)));
+   EXPECT_THROW(Parse(Nested(8194)), XMLParseException);
+}
+
+TEST_F(XmlParser, DepthFromOutsideCostsNoStack) {
+   RunWithSmallStack([this] {
+      const std::string text = Nested(100000);
+      EXPECT_THROW(Parse(text), XMLParseException);
+      Ref<Document> document = Parse(text, false);
+      EXPECT_EQ(Written(document.Get()).size(), text.size() - 3);
+   });
+}
+
+TEST_F(XmlParser, AReadersErrorReachesTheCaller) {
+   class Broken : public ObjectImpl, public virtual Reader {
+      int32_t Read(char*, int32_t) override { throw IOException(); }
+      void Close() override {}
+   };
+   Ref<Object> result;
+   EXPECT_THROW(_parser->Parse(Ref<Reader>(new Broken).Get(), true, result), IOException);
+   EXPECT_NO_THROW(Parse("<a/>"));
+}
+
+TEST(XmlParserPool, HandsOutEachParserToOneHolderAtATime) {
+   Ref<XMLParserPool> pool;
+   CreateXMLParserPool(pool);
+   Ref<XMLParserPool::ParserLease> first, second;
+   pool->LeaseParser(first);
+   pool->LeaseParser(second);
+   XMLParser* firstParser = first->GetParser();
+   EXPECT_NE(firstParser, second->GetParser());
+   first.Reset();
+   second.Reset();
+   pool->LeaseParser(first);
+   EXPECT_EQ(first->GetParser(), firstParser);
+}
