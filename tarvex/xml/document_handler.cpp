@@ -1,5 +1,3 @@
-#include <cstring>
-
 #include "tarvex/core/app.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/xml/node_impl.h"
@@ -29,27 +27,26 @@ public:
       _nodes = 0;
       _chars = 0;
       _depth = 0;
-      _openText = nullptr;
       _document = new DocumentImpl;
       _open = _document;
       result = _document;
    }
 
    void EndDocument() override {
+      FinishText();
       _open = nullptr;
-      _openText = nullptr;
       _document = nullptr;
    }
 
    void StartElement(const std::string& name, int32_t line, int32_t column,
                      const char** attributes) override {
       CountNode(name.size());
-      if (_restricted) {
-         for (const char** next = attributes; *next; next += 2) {
-            CountChars(strlen(next[0]) + strlen(next[1]));
-         }
+      auto* element = new ElementNodeImpl(name, line, column, attributes);
+      Ref<NodeImpl> node(element);
+      for (const auto& [attribute, value] : element->AllAttributes()) {
+         CountChars(attribute.size() + value.size());
       }
-      Add(new ElementNodeImpl(name, line, column, attributes), true);
+      Add(std::move(node), true);
    }
    void EndElement(const std::string&) override { Leave(); }
 
@@ -84,7 +81,7 @@ public:
          Add(text, false);
          _openText = text;
       }
-      _openText->AppendText(data, length);
+      _runs.append(data, length);
    }
 
    void XmlDeclaration(const std::string& version, const std::string& encoding) override {
@@ -118,11 +115,11 @@ private:
       throw ParsingAbortedException();
    }
 
-   void Add(NodeImpl* node, bool staysOpen) {
-      const Ref<NodeImpl> held(node);
-      _openText = nullptr;
+   void Add(Ref<NodeImpl> newNode, bool staysOpen) {
+      NodeImpl* node = newNode.Get();
+      FinishText();
       _open->CheckChild(node);
-      _open->LinkNew(node);
+      _open->LinkNew(std::move(newNode));
       if (_restricted && _depth > _limits.maxDepth) {
          Abort("XML document too deep: %1 (max: %2)", _depth, _limits.maxDepth);
       }
@@ -133,9 +130,18 @@ private:
    }
 
    void Leave() {
+      FinishText();
       _open = _open->Parent();
       --_depth;
-      _openText = nullptr;
+   }
+
+   // Gives the open text node its text, in one piece of the right size.
+   void FinishText() {
+      if (_openText) {
+         _openText->SetText(_runs);
+         _openText = nullptr;
+         _runs.clear();
+      }
    }
 
    const Limits _limits;
@@ -143,6 +149,7 @@ private:
    DocumentImpl* _document = nullptr;
    NodeImpl* _open = nullptr;          // the innermost node that still takes children
    TextNodeImpl* _openText = nullptr;  // the text that the next run belongs to
+   std::string _runs;                  // what it has had so far
    int64_t _depth = 0;                 // open nodes, without the document
    int64_t _nodes = 0;
    uint64_t _chars = 0;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 
 #include "tarvex/core/constants.h"
 #include "tarvex/core/exception.h"
@@ -33,18 +34,27 @@ ElementNodeImpl::ElementNodeImpl(std::string_view qualifiedName, int32_t line, i
       _prefix = qualifiedName.substr(0, colon);
       _name = qualifiedName.substr(colon + 1);
    }
+   // Sorted as pointers, before any text is copied. Their number comes from outside.
+   std::vector<std::pair<std::string_view, const char*>> sorted;
+   std::array<std::pair<std::string_view, const char*>, 16> few;
    size_t count = 0;
-   while (attributes[2 * count]) {
-      ++count;
+   for (; attributes[2 * count]; ++count) {
+      const std::pair<std::string_view, const char*> next(attributes[2 * count],
+                                                          attributes[2 * count + 1]);
+      if (count < few.size()) {
+         few[count] = next;
+      } else {
+         if (count == few.size()) {
+            sorted.assign(few.begin(), few.end());
+         }
+         sorted.push_back(next);
+      }
    }
+   auto* begin = sorted.empty() ? few.data() : sorted.data();
+   std::sort(begin, begin + count);
    _attributes.reserve(count);
-   bool sorted = true;
    for (size_t i = 0; i < count; ++i) {
-      _attributes.emplace_back(attributes[2 * i], attributes[2 * i + 1]);
-      sorted = sorted && (i == 0 || _attributes[i - 1].first < _attributes[i].first);
-   }
-   if (!sorted) {
-      std::sort(_attributes.begin(), _attributes.end());
+      _attributes.emplace_back(begin[i].first, begin[i].second);
    }
 }
 

@@ -75,13 +75,14 @@ NodeImpl::~NodeImpl() {
    }
 }
 
-void NodeImpl::Link(NodeImpl* child, NodeImpl* before) {
+void NodeImpl::Link(Ref<NodeImpl> newChild, NodeImpl* before) {
+   NodeImpl* child = newChild.Get();
    child->_parent = this;
    NodeImpl* previous = before ? before->_previousSibling : _lastChild;
    Ref<NodeImpl>& owner = previous ? previous->_nextSibling : _firstChild;
    child->_previousSibling = previous;
    child->_nextSibling = std::move(owner);
-   owner = Ref<NodeImpl>(child);
+   owner = std::move(newChild);
    (before ? before->_previousSibling : _lastChild) = child;
    ChildAdded(child);
 }
@@ -109,11 +110,11 @@ void NodeImpl::Insert(Node* newChild, NodeImpl* before) {
       }
    }
    CheckChild(child);
-   const Ref<NodeImpl> held(child);
+   Ref<NodeImpl> held(child);
    if (child->_parent) {
       child->_parent->Unlink(child);
    }
-   Link(child, before);
+   Link(std::move(held), before);
 }
 
 NodeImpl* NodeImpl::RequireChild(Node* child) {

@@ -38,7 +38,7 @@ public:
    // Throws when this node may not take the child.
    virtual void CheckChild(NodeImpl* child) = 0;
    // The parser's way to add a new node, which nobody else holds yet: CheckChild has accepted it.
-   void LinkNew(NodeImpl* child) { Link(child, nullptr); }
+   void LinkNew(Ref<NodeImpl> child) { Link(std::move(child), nullptr); }
 
    NodeType Type() const { return _type; }
    NodeImpl* Parent() const { return _parent; }
@@ -60,7 +60,7 @@ private:
    virtual void WriteBegin(Writer* writer, int32_t indent) = 0;
 
    // Links a child without a parent in front of `before`, or as the last.
-   void Link(NodeImpl* child, NodeImpl* before);
+   void Link(Ref<NodeImpl> child, NodeImpl* before);
    NodeImpl* RequireChild(Node* child);
 
    const NodeType _type;

@@ -27,24 +27,30 @@ public:
    ~XMLParserImpl() override { XML_ParserFree(_expat); }
 
    void Parse(const std::string& text, bool restricted, Ref<Object>& result) override {
-      Ref<StringReader> reader;
-      CreateStringReader(text, reader);
-      Parse(reader.Get(), restricted, result);
+      Run(restricted, result, [&] {
+         // In pieces, since the parser keeps a copy of what it gets.
+         size_t begin = 0;
+         while (text.size() - begin > kChunk) {
+            Check(XML_Parse(_expat, text.data() + begin, kChunk, false));
+            begin += kChunk;
+         }
+         Check(XML_Parse(_expat, text.data() + begin, static_cast<int>(text.size() - begin), true));
+      });
+   }
+   void Parse(Reader* input, bool restricted, Ref<Object>& result) override {
+      Run(restricted, result, [&] {
+         int32_t count = 0;
+         while (count >= 0) {
+            // Reads straight into the parser's own buffer.
+            void* buffer = XML_GetBuffer(_expat, kChunk);
+            Check(buffer ? XML_STATUS_OK : XML_STATUS_ERROR);
+            count = input->Read(static_cast<char*>(buffer), kChunk);
+            Check(XML_ParseBuffer(_expat, count < 0 ? 0 : count, count < 0));
+         }
+      });
    }
    void Parse(const std::string& text, Ref<Object>& result) override { Parse(text, false, result); }
    void Parse(Reader* input, Ref<Object>& result) override { Parse(input, false, result); }
-
-   void Parse(Reader* input, bool restricted, Ref<Object>& result) override {
-      Prepare();
-      _restricted = restricted;
-      Ref<Object> document;
-      {
-         ScopeGuard end([this] { _handler->EndDocument(); });
-         _handler->StartDocument(restricted, document);
-         Feed(input);
-      }
-      result = std::move(document);
-   }
 
    void SetHandler(XMLHandler* handler) override { _handler = handler; }
    XMLHandler* GetHandler() override { return _handler.Get(); }
@@ -52,26 +58,25 @@ public:
 private:
    void Prepare();
 
-   // Reads straight into the parser's own buffer.
-   void Feed(Reader* input) {
-      int32_t count = 0;
-      while (count >= 0) {
-         void* buffer = XML_GetBuffer(_expat, kChunk);
-         if (!buffer) {
-            Fail();
-         }
-         count = input->Read(static_cast<char*>(buffer), kChunk);
-         const bool last = count < 0;
-         if (XML_ParseBuffer(_expat, last ? 0 : count, last) == XML_STATUS_ERROR) {
-            Fail();
-         }
+   template <typename Function>
+   void Run(bool restricted, Ref<Object>& result, Function feed) {
+      Prepare();
+      _restricted = restricted;
+      Ref<Object> document;
+      {
+         ScopeGuard end([this] { _handler->EndDocument(); });
+         _handler->StartDocument(restricted, document);
+         feed();
       }
+      result = std::move(document);
    }
 
-   [[noreturn]] void Fail() {
-      const char* text = XML_ErrorString(XML_GetErrorCode(_expat));
-      throw XMLParseException(text ? text : "Unknown XML_Parse failure",
-                              static_cast<int32_t>(XML_GetCurrentLineNumber(_expat)));
+   void Check(XML_Status status) {
+      if (status == XML_STATUS_ERROR) {
+         const char* text = XML_ErrorString(XML_GetErrorCode(_expat));
+         throw XMLParseException(text ? text : "Unknown XML_Parse failure",
+                                 static_cast<int32_t>(XML_GetCurrentLineNumber(_expat)));
+      }
    }
 
    // Calls the handler for an event. No exception may cross the C library: the parse stops instead.
