@@ -1,6 +1,8 @@
 #include "tarvex/core/system_factory.h"
 
 #include "tarvex/core/lockable_impl.h"
+#include "tarvex/system/condition.h"
+#include "tarvex/system/rw_lock.h"
 
 // The one file that names every implementation.
 namespace Tarvex::System {
@@ -40,12 +42,22 @@ void SystemFactory::CreateSimpleMutex(Ref<LockableObject>& out) {
    out = new MutexImpl;
 }
 
-void SystemFactory::CreateRWLock(RWLockableObject::LockMode, Ref<RWLockableObject>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateRWLock(RWLockableObject::LockMode mode, Ref<RWLockableObject>& out) {
+   switch (mode) {
+      case RWLockableObject::LOCKMODE_UNFAIR_TLS:
+         out = new RWLockObjImpl<RWLockWithTls<UnfairRWLockImpl>>;
+         break;
+      case RWLockableObject::LOCKMODE_FAIR_TLS:
+      case RWLockableObject::LOCKMODE_DEFAULT:
+         out = new RWLockObjImpl<RWLockWithTls<FairRWLockImpl>>;
+         break;
+      default:
+         out = new RWLockObjImpl<FairRWLockImpl>;
+   }
 }
 
-void SystemFactory::CreateCondition(Ref<Condition>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateCondition(Ref<Condition>& out) {
+   out = new ConditionWin32;
 }
 
 void SystemFactory::CreateThreadPool(Service::Config::View*, Ref<ThreadPool>&) {

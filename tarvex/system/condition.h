@@ -1,0 +1,22 @@
+#pragma once
+
+#include <mutex>
+
+#include "tarvex/core/lockable.h"
+#include "tarvex/system/event_wait_queue.h"
+
+namespace Tarvex::System {
+
+class ConditionWin32 : public ObjectImpl, public virtual Condition {
+public:
+   void Wait(LockableObject* mutex) override { TimedWait(mutex, -1); }
+   bool TimedWait(LockableObject* mutex, int64_t timeout) override;
+   void Signal() override;
+   void Broadcast() override;
+
+private:
+   std::mutex _guard;
+   EventWaitQueue _waiting;
+};
+
+}  // namespace Tarvex::System

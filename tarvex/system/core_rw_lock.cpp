@@ -1,0 +1,131 @@
+#include "tarvex/system/core_rw_lock.h"
+
+#include <utility>
+
+#include "tarvex/system/thread_record.h"
+
+namespace Tarvex::System {
+
+bool CoreRWLock::IsWriter() const {
+   return _writer.load(std::memory_order_relaxed) == &threadRecord;
+}
+
+void CoreRWLock::SetWriter() {
+   _writer.store(&threadRecord, std::memory_order_relaxed);
+}
+
+void CoreRWLock::WaitToRead() {
+   Waiter self{.writer = false};
+   std::unique_lock lock(_guard);
+   _state.fetch_sub(1, std::memory_order_relaxed);  // what the attempt has added
+   Enqueue(&self);
+   Admit(lock);
+   self.admitted.Wait();
+}
+
+void CoreRWLock::WriteLock() {
+   uint32_t free = 0;
+   if (!_state.compare_exchange_strong(free, kWriter, std::memory_order_acquire)) {
+      Waiter self{.writer = true};
+      std::unique_lock lock(_guard);
+      Enqueue(&self);
+      Admit(lock);
+      self.admitted.Wait();
+   }
+   SetWriter();
+}
+
+void CoreRWLock::WriteUnlock() {
+   _writer.store(nullptr, std::memory_order_relaxed);
+   Release(kWriter);
+}
+
+bool CoreRWLock::Upgrade() {
+   uint32_t alone = 1;
+   if (!_state.compare_exchange_strong(alone, kWriter, std::memory_order_acquire)) {
+      Waiter self{.writer = true};
+      std::unique_lock lock(_guard);
+      if (_upgrader) {
+         return false;
+      }
+      _upgrader = &self;
+      _state.fetch_or(kQueued, std::memory_order_relaxed);
+      Admit(lock);
+      self.admitted.Wait();
+   }
+   SetWriter();
+   return true;
+}
+
+void CoreRWLock::Downgrade() {
+   _writer.store(nullptr, std::memory_order_relaxed);
+   Release(kWriter - 1);
+}
+
+void CoreRWLock::ReleaseToWaiters(uint32_t amount) {
+   std::unique_lock lock(_guard);
+   _state.fetch_sub(amount, std::memory_order_release);
+   Admit(lock);
+}
+
+void CoreRWLock::Enqueue(Waiter* waiter) {
+   (_first ? _last->next : _first) = waiter;
+   _last = waiter;
+   _state.fetch_or(kQueued, std::memory_order_relaxed);
+}
+
+// Lets in all those that may enter now, and gives the guard up.
+void CoreRWLock::Admit(std::unique_lock<std::mutex>& lock) {
+   Waiter* admitted = TakeAdmitted();
+   lock.unlock();
+   while (admitted) {
+      Waiter* next = admitted->next;  // the waiter ends once it is told
+      admitted->admitted.Set();
+      admitted = next;
+   }
+}
+
+// Gives the lock to those that may enter now and takes them out of the queue. While kQueued is set,
+// nobody but this makes a writer.
+CoreRWLock::Waiter* CoreRWLock::TakeAdmitted() {
+   Waiter* admitted = nullptr;
+   if (_upgrader && TryMakeWriter(1)) {
+      admitted = std::exchange(_upgrader, nullptr);
+   } else if (_first && _first->writer && TryMakeWriter(0)) {
+      admitted = std::exchange(_first, _first->next);
+      admitted->next = nullptr;
+   } else if (!(_state.load(std::memory_order_relaxed) & kWriter)) {
+      const bool fair = _closed & kQueued;
+      Waiter** link = &_first;
+      Waiter* last = nullptr;
+      while (Waiter* waiter = *link) {
+         if (fair && (waiter->writer || _upgrader)) {
+            break;
+         }
+         if (waiter->writer) {
+            last = waiter;
+            link = &waiter->next;
+         } else {
+            *link = waiter->next;
+            waiter->next = admitted;
+            admitted = waiter;
+            _state.fetch_add(1, std::memory_order_acquire);
+         }
+      }
+      if (!*link) {
+         _last = last;
+      }
+   }
+   if (!_first && !_upgrader) {
+      _state.fetch_and(~kQueued, std::memory_order_relaxed);
+   }
+   return admitted;
+}
+
+// Gives the lock to a writer when nobody holds it; to an upgrader when it is the only reader left.
+bool CoreRWLock::TryMakeWriter(uint32_t ownReads) {
+   uint32_t expected = kQueued | ownReads;
+   return _state.compare_exchange_strong(expected, kQueued | kWriter, std::memory_order_acquire);
+}
+
+}  // namespace Tarvex::System

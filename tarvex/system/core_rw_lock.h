@@ -1,0 +1,86 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+
+#include "tarvex/platform/event.h"
+
+namespace Tarvex::System {
+
+// A reader-writer lock that does not know its readers; it knows the writer. While nobody waits,
+// every operation is one atomic step on one word. Those that must wait queue under a mutex, and
+// whoever makes the lock available hands it to them, so that nobody overtakes them and no wake-up
+// is lost.
+//
+// Fair: who comes while others wait queues behind them. Unfair: readers enter whenever no writer
+// holds the lock. An upgrading reader goes before all writers in either.
+//
+// Read holds don't nest here, and a thread that holds the lock may ask only for an upgrade.
+class CoreRWLock {
+public:
+   explicit CoreRWLock(bool fair) : _closed(fair ? kWriter | kQueued : kWriter) {}
+   CoreRWLock(const CoreRWLock&) = delete;
+   CoreRWLock& operator=(const CoreRWLock&) = delete;
+
+   void ReadLock() {
+      if (_state.fetch_add(1, std::memory_order_acquire) & _closed) [[unlikely]] {
+         WaitToRead();
+      }
+   }
+
+   void ReadUnlock() { Release(1); }
+
+   void WriteLock();
+   void WriteUnlock();
+   // False when another thread is upgrading; the caller then keeps its read hold.
+   bool Upgrade();
+   void Downgrade();
+   // Whether the calling thread holds the lock for writing.
+   bool IsWriter() const;
+
+private:
+   // The word: the number of read holds, and two flags.
+   static constexpr uint32_t kWriter = 1u << 31;
+   static constexpr uint32_t kQueued = 1u << 30;  // somebody waits
+   static constexpr uint32_t kReaders = kQueued - 1;
+
+   // Lives on the waiting thread's stack.
+   struct Waiter {
+      bool writer;
+      Waiter* next = nullptr;
+      Platform::Event admitted{};
+   };
+
+   // Takes `amount` from the word. With waiters this happens under the guard, and the next holders
+   // are told after it: they may destroy the lock as soon as they have had it.
+   void Release(uint32_t amount) {
+      uint32_t state = _state.load(std::memory_order_relaxed);
+      while (!(state & kQueued)) {
+         if (_state.compare_exchange_weak(state, state - amount, std::memory_order_release,
+                                          std::memory_order_relaxed)) {
+            return;
+         }
+      }
+      ReleaseToWaiters(amount);
+   }
+
+   void WaitToRead();
+   void ReleaseToWaiters(uint32_t amount);
+   void Enqueue(Waiter* waiter);
+   void Admit(std::unique_lock<std::mutex>& lock);
+   Waiter* TakeAdmitted();
+   bool TryMakeWriter(uint32_t ownReads);
+   void SetWriter();
+
+   const uint32_t _closed;  // the flags that keep new readers out
+   std::atomic<uint32_t> _state{0};
+   std::atomic<const void*> _writer{nullptr};  // identifies the writing thread
+
+   std::mutex _guard;  // of what follows; kQueued is set while there is any waiter
+   Waiter* _first = nullptr;
+   Waiter* _last = nullptr;
+   Waiter* _upgrader = nullptr;
+};
+
+}  // namespace Tarvex::System
