@@ -75,10 +75,6 @@ void AppendUnits(std::u16string_view units, std::string& out) {
    }
 }
 
-bool IsAscii(std::string_view bytes) {
-   return std::all_of(bytes.begin(), bytes.end(), [](char c) { return (c & 0x80) == 0; });
-}
-
 bool ToUnits(int32_t from, std::string_view in, std::u16string& units) {
    switch (KindOf(from)) {
       case Kind::kUtf8:
@@ -130,7 +126,7 @@ bool IsValidIn(int32_t encoding, std::string_view in) {
    std::string scratch;
    switch (KindOf(encoding)) {
       case Kind::kAscii:
-         return IsAscii(in);
+         return UnicodeCheckAscii(in.data(), in.size());
       case Kind::kOther:
          return true;
       case Kind::kUtf8:

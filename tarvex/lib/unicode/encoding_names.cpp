@@ -1,3 +1,4 @@
+#include <array>
 #include <atomic>
 #include <string>
 #include <unordered_map>
@@ -27,9 +28,9 @@ struct Index {
    std::unordered_map<std::string, int32_t> _exact;
    std::unordered_map<std::string, int32_t> _reduced;
    std::unordered_map<std::string, int32_t> _codePages;
-   const char* _preferred[kEncodingCount];
+   std::array<std::string, kEncodingCount> _preferred;
 
-   Index() : _preferred{} {
+   Index() {
       for (int32_t row = 0; row < kEncodingRowCount; row++) {
          const EncodingRow& entry = kEncodingTable[row];
          entry.AnyName([this, row](std::string_view name) {
@@ -40,9 +41,9 @@ struct Index {
          if (entry._codePage >= 0) {
             _codePages.emplace(std::to_string(entry._codePage), row);
          }
-         const char*& preferred = _preferred[entry._value];
-         if (preferred == nullptr) {
-            preferred = (new std::string(entry.PreferredName()))->c_str();
+         std::string& preferred = _preferred[entry._value];
+         if (preferred.empty()) {
+            preferred = entry.PreferredName();
          }
       }
    }
@@ -99,7 +100,7 @@ const char* Unicode_EncodingEnumToName(int32_t encoding) {
       Log("%s: Unknown encoding %d.\n", "Unicode_EncodingEnumToName", encoding);
       NOT_REACHED();
    }
-   return GetIndex()._preferred[encoding];
+   return GetIndex()._preferred[encoding].c_str();
 }
 
 int32_t Unicode_GetCurrentEncoding() {

@@ -17,10 +17,6 @@ std::string_view BytesOf(const void* buffer, int64_t length, int32_t encoding) {
            length < 0 ? Unicode_LengthInBytes(buffer, encoding) : static_cast<size_t>(length)};
 }
 
-bool IsAscii(std::string_view bytes) {
-   return std::all_of(bytes.begin(), bytes.end(), [](char c) { return (c & 0x80) == 0; });
-}
-
 size_t CodeUnitSize(int32_t encoding) {
    if (encoding >= kEncodingUtf16le && encoding <= kEncodingUtf16) {
       return 2;
@@ -29,6 +25,10 @@ size_t CodeUnitSize(int32_t encoding) {
 }
 
 }  // namespace
+
+bool UnicodeCheckAscii(const char* bytes, size_t length) {
+   return std::all_of(bytes, bytes + length, [](char c) { return (c & 0x80) == 0; });
+}
 
 size_t Unicode_LengthInBytes(const void* buffer, int32_t encoding) {
    constexpr char kZeros[4] = {};
@@ -92,7 +92,7 @@ char* UnicodeGetAllocBytesInternal(const char* text, int32_t encoding, int64_t l
          CodeSet_Utf8ToCurrent(bytes.data(), bytes.size(), &out, outLength);
          return out;
       case kEncodingAscii:
-         if (!IsAscii(bytes)) {
+         if (!UnicodeCheckAscii(bytes.data(), bytes.size())) {
             return nullptr;
          }
          [[fallthrough]];
@@ -159,7 +159,7 @@ bool Unicode_IsBufferValid(const void* buffer, int64_t length, int32_t encoding)
       case kEncodingUtf8:
          return CodeSet_IsValidUTF8(bytes.data(), bytes.size());
       case kEncodingAscii:
-         return IsAscii(bytes);
+         return UnicodeCheckAscii(bytes.data(), bytes.size());
       case kEncodingUnknown:
          return false;
       default:

@@ -46,6 +46,8 @@ TARVEX_API bool Unicode_CopyBytes(void* destination, const char* text, size_t si
                                   size_t* outLength, int32_t encoding);
 
 TARVEX_API bool Unicode_IsBufferValid(const void* buffer, int64_t length, int32_t encoding);
+// Whether every byte is below 128.
+TARVEX_API bool UnicodeCheckAscii(const char* bytes, size_t length);
 
 // For logs: control bytes, the backslash and all bytes from 0x7F up become "\x" and two digits.
 TARVEX_API char* Unicode_EscapeBuffer(const void* buffer, int64_t length, int32_t encoding);
