@@ -8,9 +8,13 @@
 namespace Tarvex::Platform {
 namespace {
 
+const iconv_t kNone = reinterpret_cast<iconv_t>(-1);
+
 class Converter {
 public:
-   Converter(const char* to, const char* from) : _handle(iconv_open(to, from)) {}
+   // An empty name would mean the character set of the C library's locale.
+   Converter(const char* to, const char* from)
+         : _handle(*to != '\0' && *from != '\0' ? iconv_open(to, from) : kNone) {}
    ~Converter() {
       if (IsOpen()) {
          iconv_close(_handle);
@@ -19,7 +23,7 @@ public:
    Converter(const Converter&) = delete;
    Converter& operator=(const Converter&) = delete;
 
-   bool IsOpen() const { return _handle != reinterpret_cast<iconv_t>(-1); }
+   bool IsOpen() const { return _handle != kNone; }
 
    bool Convert(std::string_view in, std::string& out) {
       char* next = const_cast<char*>(in.data());

@@ -30,7 +30,7 @@ using DictionaryText = std::unique_ptr<char, WipeAndFree>;
 struct DictionaryEntry {
    DictionaryText _name;
    DictionaryText _text;
-   const char* _string = nullptr;  // the text, or the default of an entry without one
+   const char* _string = nullptr;  // points to the text
    bool _encoded = false;          // the text is still as the file has it
    uint32_t _converted = 0;        // a bit for each type whose value below is set
    bool _bool = false;

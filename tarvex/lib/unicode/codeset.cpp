@@ -40,21 +40,29 @@ Kind KindOf(int32_t encoding) {
    }
 }
 
-// The name by which the platform's converter knows an encoding; empty when it does not.
+// The name by which the platform's converter knows an encoding, or another one of the same code
+// page; empty when it does not.
 std::string CharsetName(int32_t encoding) {
-   const EncodingRow* row = FindEncodingRow(encoding);
-   std::string found;
-   if (row != nullptr && row->_codePage >= 0) {
-      found = "CP" + std::to_string(row->_codePage);
-      if (Platform::IsCharsetKnown(found)) {
-         return found;
+   const EncodingRow* wanted = FindEncodingRow(encoding);
+   if (wanted == nullptr) {
+      return "";
+   }
+   const int32_t codePage = wanted->_codePage;
+   std::string name = "CP" + std::to_string(codePage);
+   if (codePage >= 0 && Platform::IsCharsetKnown(name)) {
+      return name;
+   }
+   for (const EncodingRow& row : kEncodingTable) {
+      if (row._value == encoding || (codePage >= 0 && row._codePage == codePage)) {
+         if (row.AnyName([&name](std::string_view alias) {
+                name = alias;
+                return Platform::IsCharsetKnown(name);
+             })) {
+            return name;
+         }
       }
    }
-   const bool known = row != nullptr && row->AnyName([&found](std::string_view name) {
-      found = name;
-      return Platform::IsCharsetKnown(found);
-   });
-   return known ? found : "";
+   return "";
 }
 
 std::u16string UnitsOf(std::string_view bytes, bool swap) {

@@ -53,6 +53,7 @@ TEST(CodeSet, ConvertsStrictlyOrNotAtAll) {
          {"UTF-8", "\xC3\xA9z", "US-ASCII", "\x1Az", kCodeSetSubstitute},
          {"UTF-8", "\xC3\xA9z", "US-ASCII", "z", kCodeSetSkip},
          {"NATS-SEFI", "a", "NATS-SEFI", kFailed},  // known by name only
+         {"Windows-57002", "a", "UTF-8", kFailed},  // supported, but not by the converter
          {"no such", "a", "no such either", kFailed},
          {"UTF-32", {"a\0\0\0", 4}, "UTF-8", kFailed},
    };
