@@ -1,0 +1,55 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "tarvex/lib/dict/dictionary.h"
+#include "tarvex/lib/lock/mx_user.h"
+
+// Where the preferences stand. An empty path is skipped.
+struct PreferencePaths {
+   std::string _productSettings;
+   std::string _productConfig;
+   std::string _userPreferences;
+   std::string _userConfig;
+};
+
+// The files as they were when it was made.
+class PreferenceSet {
+public:
+   explicit PreferenceSet(const PreferencePaths& paths);
+   ~PreferenceSet();
+   PreferenceSet(const PreferenceSet&) = delete;
+   PreferenceSet& operator=(const PreferenceSet&) = delete;
+
+   // Calls `use` with a pointer to the value, as Dictionary_Get gives it, under the lock.
+   template <class Use>
+   auto Get(const void* defaultValue, int32_t type, const char* name, Use use) {
+      const Holder holder(_lock);
+      return use(Find(defaultValue, type, name));
+   }
+
+private:
+   struct Holder {
+      explicit Holder(MXUserRecLock* lock) : _lock(lock) { MXUser_AcquireRecLock(_lock); }
+      ~Holder() { MXUser_ReleaseRecLock(_lock); }
+      MXUserRecLock* _lock;
+   };
+   struct Freer {
+      void operator()(Dictionary* dictionary) const { Dictionary_Free(dictionary); }
+   };
+   using OwnedDictionary = std::unique_ptr<Dictionary, Freer>;
+
+   const void* Find(const void* defaultValue, int32_t type, const char* name);
+
+   MXUserRecLock* _lock;
+   OwnedDictionary _productSettings;
+   OwnedDictionary _userPreferences;
+   OwnedDictionary _userConfig;
+   OwnedDictionary _productConfig;
+};
+
+// Makes the set that Preference_Get... asks, unless there is one.
+void PublishPreferences(const PreferencePaths& paths);
