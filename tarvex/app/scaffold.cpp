@@ -12,6 +12,10 @@ WEAK Logger* GetDefaultLoggerSafe() {
    return reinterpret_cast<Logger*>(silent);
 }
 
+WEAK const char* GetLogComponentName() {
+   return "-";
+}
+
 WEAK void LogInternal(Logger*, Logger::LogLevel, const char*) {}
 WEAK void LogInternal(Logger*, Logger::LogLevel, const char*, const PrintFormatter*, size_t) {}
 

@@ -1,6 +1,7 @@
 #include "tarvex/core/system_factory.h"
 
 #include "tarvex/core/lockable_impl.h"
+#include "tarvex/system/backtrace_impl.h"
 #include "tarvex/system/condition.h"
 #include "tarvex/system/rw_lock.h"
 
@@ -100,12 +101,12 @@ void SystemFactory::CreateRolloverLogWriter(const std::string&, const std::strin
    throw NotSupportedException();
 }
 
-void SystemFactory::CreateBacktrace(Ref<Backtrace>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateBacktrace(Ref<Backtrace>& out) {
+   out = new BacktraceImpl(true);
 }
 
 void SystemFactory::CreateQuickBacktrace(Ref<Backtrace>& out) {
-   out.Reset();
+   out = new BacktraceImpl(false);
 }
 
 void SystemFactory::CreateSysCommand(const SysCommandSpec&, Ref<SysCommand>&) {

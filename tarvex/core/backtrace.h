@@ -16,7 +16,8 @@ public:
    Stacktrace() = default;
 
    // Each captures the calling thread's stack, at most `limit` frames (a negative limit means all),
-   // and returns the count. They allocate nothing.
+   // and returns the count. Capture is cheap, but its stack ends where code without frame pointers
+   // has called; CaptureFull sees through that code.
    int32_t Capture();
    int32_t Capture(int32_t limit);
    int32_t CaptureFull();

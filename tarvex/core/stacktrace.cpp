@@ -5,23 +5,32 @@
 
 namespace Tarvex::System {
 
+namespace {
+
+int32_t CutLimit(int32_t limit) {
+   return static_cast<int32_t>(std::min<uint32_t>(limit, Stacktrace::MAX_FRAMES));
+}
+
+}  // namespace
+
 int32_t Stacktrace::Capture() {
    return Capture(MAX_FRAMES);
 }
 
 int32_t Stacktrace::Capture(int32_t limit) {
-   const auto most = static_cast<int32_t>(std::min<uint32_t>(limit, MAX_FRAMES));
    _hash = 0;
-   _count = Platform::CaptureStack(_frames, most);
+   _count = Platform::CaptureStack(_frames, CutLimit(limit));
    return _count;
 }
 
 int32_t Stacktrace::CaptureFull() {
-   return Capture(MAX_FRAMES);
+   return CaptureFull(MAX_FRAMES);
 }
 
 int32_t Stacktrace::CaptureFull(int32_t limit) {
-   return Capture(limit);
+   _hash = 0;
+   _count = Platform::UnwindStack(_frames, CutLimit(limit));
+   return _count;
 }
 
 void* Stacktrace::GetStackFrame(int32_t index) const {
