@@ -3,7 +3,7 @@
 #include "tarvex/lib/dict/dictionary_internal.h"
 #include "tarvex/lib/unicode/codeset.h"
 
-Util_Owned<> EscapedForLog(std::string_view text) {
+Util_Owned<> EscapedText(std::string_view text) {
    return Util_Owned<>(Unicode_EscapeBuffer(text.data(), text.size(), kEncodingUtf8));
 }
 
@@ -20,7 +20,7 @@ void ReportBadText(const Dictionary& dictionary, const char* text, const char* n
           "\"%s\" is not valid in encoding \"%s\".\n",
           "@&!*@*@(msg.dictionary.badEncodedInputNoFile)Value \"%s\" for variable \"%s\" is not "
           "valid in encoding \"%s\".\n",
-          EscapedForLog(text).get(), name, Unicode_EncodingEnumToName(encoding));
+          EscapedText(text).get(), name, Unicode_EncodingEnumToName(encoding));
 }
 
 bool SetDictionaryEncoding(Dictionary& dictionary, const char* name, MsgList** messages) {

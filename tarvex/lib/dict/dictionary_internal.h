@@ -64,7 +64,7 @@ char* DecodeDictionaryText(const char* text, int32_t encoding);
 void ReportBadText(const Dictionary& dictionary, const char* text, const char* name,
                    int32_t encoding, MsgList** messages);
 
-Util_Owned<> EscapedForLog(std::string_view text);
+Util_Owned<> EscapedText(std::string_view text);
 
 // Messages differ by what is known of the place: file and line, the file alone, or nothing.
 template <class... Arguments>

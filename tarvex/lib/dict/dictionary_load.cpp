@@ -34,7 +34,7 @@ LineResult DictionaryParseReadLine(Dictionary& dictionary, std::string_view line
    }
    if (parsed._kind == DictionaryLine::kSyntaxError) {
       Log("%s: syntax error with line, \"%s\".\n", "DictionaryParseReadLine",
-          EscapedForLog(line).get());
+          EscapedText(line).get());
       Report(dictionary, messages,
              "@&!*@*@(msg.dictionary.read.syntaxError)File \"%s\" line %d: Syntax error.\n",
              "@&!*@*@(msg.dictionary.read.syntaxErrorNoLine)File \"%s\": Syntax error.\n",
@@ -67,7 +67,7 @@ LineResult DictionaryParseReadLine(Dictionary& dictionary, std::string_view line
       MsgList_Append(messages,
                      "@&!*@*@(msg.dictionary.nameNotASCII)File \"%s\" line %d: Variable \"%s\" is "
                      "not valid ASCII.\n",
-                     dictionary._path.c_str(), dictionary._line, EscapedForLog(name).get());
+                     dictionary._path.c_str(), dictionary._line, EscapedText(name).get());
       return LineResult::kFatal;
    }
    if (dictionary._encoding == kEncodingUnknown) {
@@ -140,6 +140,18 @@ bool ApplyDefaultEncoding(Dictionary& dictionary, int32_t encoding, bool hasMark
    return false;
 }
 
+// A load that failed may leave texts as the file has them. They are still handed out, so they must
+// be UTF-8, escaped at worst.
+void MakeTextsValid(Dictionary& dictionary, int32_t encoding) {
+   for (DictionaryEntry& entry : dictionary._entries) {
+      if (entry._encoded) {
+         char* text = DecodeDictionaryText(entry._text.get(), encoding);
+         entry._text.reset(text != nullptr ? text : EscapedText(entry._text.get()).release());
+         entry._encoded = false;
+      }
+   }
+}
+
 }  // namespace
 
 bool DictionaryLoad(Dictionary* dictionary, const char* path, bool clear, int32_t defaultEncoding,
@@ -185,6 +197,7 @@ bool DictionaryLoad(Dictionary* dictionary, const char* path, bool clear, int32_
    if (loaded && dictionary->_encoding == kEncodingUnknown) {
       loaded = ApplyDefaultEncoding(*dictionary, defaultEncoding, hasMark, messages);
    }
+   MakeTextsValid(*dictionary, Unicode_ResolveEncoding(defaultEncoding));
    dictionary->_path.clear();
    return loaded;
 }

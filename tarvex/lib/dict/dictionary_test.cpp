@@ -122,6 +122,9 @@ TEST_F(DictionaryTest, DecodesValues) {
 
    EXPECT_FALSE(Load("a = \xE9\n"));
    EXPECT_EQ(Ids(), "badDefaultEncoding badEncodedInputNoLine");
+   EXPECT_EQ(Text("a"), "\\xE9");
+   EXPECT_FALSE(Load("a = \xE9\na = 2\n", kEncodingLatin1));
+   EXPECT_EQ(Text("a"), "\xC3\xA9");
    EXPECT_FALSE(Load(".encoding = UTF-8\na = \xE9\nb = 1\n"));
    EXPECT_EQ(Ids(), "badEncodedInput");
    EXPECT_FALSE(Load(".encoding = UTF-8\n.encoding = cp1252\n"));
