@@ -8,6 +8,7 @@
 #include <climits>
 #include <cstdio>
 #include <sstream>
+#include <string_view>
 
 #include "tarvex/platform/file.h"
 
@@ -89,7 +90,13 @@ uint64_t GetProcessNamespace() {
 std::string GetProgramPath() {
    char buffer[PATH_MAX];
    ssize_t length = readlink("/proc/self/exe", buffer, sizeof buffer);
-   return length > 0 ? std::string(buffer, length) : "";
+   std::string path(buffer, length > 0 ? length : 0);
+   // A program that was replaced while it runs, as by an update, is marked so.
+   constexpr std::string_view kDeleted = " (deleted)";
+   if (path.ends_with(kDeleted) && access(path.c_str(), F_OK) != 0) {
+      path.resize(path.size() - kDeleted.size());
+   }
+   return path;
 }
 
 }  // namespace Tarvex::Platform

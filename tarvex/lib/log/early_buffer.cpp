@@ -7,7 +7,7 @@
 #include <cstring>
 #include <ctime>
 
-#include "tarvex/platform/thread.h"
+#include "tarvex/lib/misc/error_text.h"
 
 LogLineHeader MakeLogLineHeader(int32_t level) {
    LogLineHeader header = {};
@@ -28,7 +28,7 @@ LogLineHeader MakeLogLineHeader(int32_t level) {
       snprintf(header.offset, sizeof header.offset, "%c%02d:%02d", minutes > 0 ? '+' : '-',
                static_cast<int>(labs(minutes) / 60 % 100), static_cast<int>(labs(minutes) % 60));
    }
-   snprintf(header.thread, sizeof header.thread, "host-%u", Tarvex::Platform::ThreadId());
+   snprintf(header.thread, sizeof header.thread, "%s", Util_GetThreadName());
    header.level = static_cast<uint8_t>(level);
    return header;
 }

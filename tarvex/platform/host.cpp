@@ -1,0 +1,100 @@
+#include "tarvex/platform/host.h"
+
+#include <ifaddrs.h>
+#include <linux/if_packet.h>
+#include <net/if_arp.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <fstream>
+#include <memory>
+#include <utility>
+
+#include "tarvex/platform/error.h"
+
+namespace Tarvex::Platform {
+
+namespace {
+
+std::string ReadFirstLine(const std::string& path) {
+   std::string line;
+   std::ifstream file(path);
+   std::getline(file, line);
+   return line;
+}
+
+bool IsDevice(const char* adapter) {
+   return access(("/sys/class/net/" + std::string(adapter) + "/device").c_str(), F_OK) == 0;
+}
+
+bool IsMachineId(const std::string& text) {
+   return text.size() == 32 && text.find_first_not_of("0123456789abcdef") == text.npos &&
+          text.find_first_not_of('0') != text.npos;
+}
+
+}  // namespace
+
+std::string GetHostName() {
+   char name[HOST_NAME_MAX + 1] = {};
+   return gethostname(name, sizeof name - 1) == 0 ? name : "";
+}
+
+SystemRelease GetSystemRelease() {
+   utsname names;
+   SystemRelease release = {};
+   if (uname(&names) == 0) {
+      sscanf(names.release, "%u.%u.%u", &release.major, &release.minor, &release.build);
+   }
+   return release;
+}
+
+uint64_t GetHardwareAddress() {
+   ifaddrs* list = nullptr;
+   if (getifaddrs(&list) != 0) {
+      return 0;
+   }
+   const std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> owner(list, freeifaddrs);
+   uint64_t best = 0;
+   std::pair<bool, int> bestPlace;
+   for (const ifaddrs* adapter = list; adapter != nullptr; adapter = adapter->ifa_next) {
+      if (adapter->ifa_addr == nullptr || adapter->ifa_addr->sa_family != AF_PACKET) {
+         continue;
+      }
+      const auto* const link = reinterpret_cast<const sockaddr_ll*>(adapter->ifa_addr);
+      uint64_t address = 0;
+      for (int i = 5; i >= 0; --i) {
+         address = address << 8 | link->sll_addr[i];
+      }
+      const std::pair<bool, int> place(!IsDevice(adapter->ifa_name), link->sll_ifindex);
+      if (link->sll_hatype == ARPHRD_ETHER && link->sll_halen == 6 && address != 0 &&
+          (best == 0 || place < bestPlace)) {
+         best = address;
+         bestPlace = place;
+      }
+   }
+   return best;
+}
+
+bool GetMachineId(std::string& id) {
+   for (const char* path : {"/etc/machine-id", "/var/lib/dbus/machine-id"}) {
+      std::ifstream file(path);
+      if (!file && errno != ENOENT && errno != ENOTDIR) {
+         return FailFromErrno();
+      }
+      if (std::getline(file, id) && IsMachineId(id)) {
+         return true;
+      }
+   }
+   id.clear();
+   return true;
+}
+
+FirmwareProduct GetFirmwareProduct() {
+   return {ReadFirstLine("/sys/class/dmi/id/product_name"),
+           ReadFirstLine("/sys/class/dmi/id/sys_vendor")};
+}
+
+}  // namespace Tarvex::Platform
