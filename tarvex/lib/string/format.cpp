@@ -323,6 +323,10 @@ void WriteField(BsdFmt_Output& out, const Conversion& c, const Field& field) {
                    field.zerosBehind + field.tail.size();
    size_t width = c.width;
    size_t padding = width > length ? width - length : 0;
+   if (out.Total() + length + padding > INT_MAX) [[unlikely]] {
+      out.Fail();  // before a width of gigabytes is filled
+      return;
+   }
    if (padding > 0 && !c.left && !c.zeros) {
       out.Fill(' ', padding);
    }

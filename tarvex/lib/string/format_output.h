@@ -31,16 +31,24 @@ public:
    size_t Total() const { return _next - _start + _dropped; }
 
    void Write(const char* text, size_t length) {
+      if (length == 0) {
+         return;
+      }
       size_t stored = Room(length);
       memcpy(_next, text, stored);
       _next += stored;
    }
 
    void Fill(char c, size_t count) {
+      if (count == 0) {
+         return;
+      }
       size_t stored = Room(count);
       memset(_next, c, stored);
       _next += stored;
    }
+
+   void Fail() { _failed = true; }
 
    // For writing in place: null when less than `length` bytes are free.
    char* Direct(size_t length) {
