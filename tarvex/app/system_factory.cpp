@@ -4,6 +4,7 @@
 #include "tarvex/system/backtrace_impl.h"
 #include "tarvex/system/condition.h"
 #include "tarvex/system/rw_lock.h"
+#include "tarvex/system/thread_control.h"
 
 // The one file that names every implementation.
 namespace Tarvex::System {
@@ -163,8 +164,8 @@ void SystemFactory::CreateDescriptorStream(void*, Ref<DescriptorStream>&) {
    throw NotSupportedException();
 }
 
-void SystemFactory::CreateThreadControl(Ref<ThreadControl>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateThreadControl(Ref<ThreadControl>& out) {
+   out = new ThreadControlWin32;
 }
 
 }  // namespace Tarvex::System

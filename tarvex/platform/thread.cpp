@@ -4,8 +4,14 @@
 #include <sched.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
+#include <memory>
+#include <system_error>
 #include <thread>
+#include <utility>
+
+#include "tarvex/platform/error.h"
 
 namespace Tarvex::Platform {
 
@@ -15,6 +21,28 @@ thread_local constinit uint32_t threadId = 0;
 
 // The thread that lives on in a forked child has a new id.
 [[maybe_unused]] const int kForgetInChild = pthread_atfork(nullptr, nullptr, [] { threadId = 0; });
+
+constexpr size_t kLeastStackSize = 512 * 1024;
+
+void* RunThread(void* argument) {
+   const std::unique_ptr<std::function<void()>> function(
+         static_cast<std::function<void()>*>(argument));
+   (*function)();
+   return nullptr;
+}
+
+pthread_key_t ThreadEndKey() {
+   static const pthread_key_t key = [] {
+      pthread_key_t made;
+      const int error = pthread_key_create(
+            &made, [](void* function) { reinterpret_cast<void (*)()>(function)(); });
+      if (error != 0) {
+         throw std::system_error(error, std::generic_category(), "No key for the end of threads");
+      }
+      return made;
+   }();
+   return key;
+}
 
 }  // namespace
 
@@ -35,6 +63,30 @@ void SleepMilliseconds(uint32_t milliseconds) {
    } else {
       std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
    }
+}
+
+bool StartThread(std::function<void()> function, size_t stackSize) {
+   auto argument = std::make_unique<std::function<void()>>(std::move(function));
+   pthread_attr_t attributes;
+   pthread_attr_init(&attributes);
+   pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+   pthread_attr_setstacksize(&attributes, std::max(stackSize, kLeastStackSize));
+   pthread_t thread;
+   const int error = pthread_create(&thread, &attributes, RunThread, argument.get());
+   pthread_attr_destroy(&attributes);
+   if (error != 0) {
+      return Fail(ErrorFromErrno(error));
+   }
+   argument.release();
+   return true;
+}
+
+void CallAtThreadEnd(void (*function)()) {
+   pthread_setspecific(ThreadEndKey(), reinterpret_cast<void*>(function));
+}
+
+void SetThreadName(const std::string& name) {
+   pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
 }
 
 }  // namespace Tarvex::Platform

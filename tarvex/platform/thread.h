@@ -1,6 +1,9 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <string>
 
 #include "tarvex/api.h"
 
@@ -15,6 +18,18 @@ void YieldThread();
 
 // Sleeps at least this long; 0 yields.
 void SleepMilliseconds(uint32_t milliseconds);
+
+// Runs the function on a new thread that nobody needs to join. However small a stack is asked for,
+// it has 512 KB. The function must not be left by an exception. False when the system refuses.
+bool StartThread(std::function<void()> function, size_t stackSize);
+
+// Calls `function` when the calling thread ends, after the destructors of its thread_local objects.
+// A thread has one such function; set again while it runs, it is called again, a few times at most.
+// The thread that ends the process does not call it.
+void CallAtThreadEnd(void (*function)());
+
+// The calling thread's name for debuggers and system tools, which know its first 15 bytes.
+void SetThreadName(const std::string& name);
 
 // Tells the processor that the thread spins on a value which another thread is about to change.
 inline void SpinPause() {

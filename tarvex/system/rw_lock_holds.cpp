@@ -6,6 +6,7 @@ namespace Tarvex::System {
 
 RWLockHolds& RWLockHolds::MakeForThisThread() {
    threadRecord.lockHolds = new RWLockHolds;
+   DetachAtThreadEnd();
    return *threadRecord.lockHolds;
 }
 

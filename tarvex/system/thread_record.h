@@ -36,5 +36,15 @@ struct ThreadRecord {
 // that needs no call to reach.
 extern thread_local constinit ThreadRecord threadRecord __attribute__((tls_model("initial-exec")));
 
+// Has the calling thread give up what its record holds when it ends: first its thread-local values,
+// then, marked as detached, its log state and the rest. Whoever puts something into the record
+// calls this.
+void DetachAtThreadEnd();
+
+// What releases the log state of a thread that detaches. Logging sets it before threads end.
+// Returns the one that was set before.
+using LogStateRelease = void (*)();
+LogStateRelease SetLogStateRelease(LogStateRelease release);
+
 }  // namespace System
 }  // namespace Tarvex

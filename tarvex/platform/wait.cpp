@@ -1,0 +1,64 @@
+#include "tarvex/platform/wait.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <vector>
+
+#include "tarvex/platform/error.h"
+
+namespace Tarvex::Platform {
+
+int32_t WaitForDescriptors(Watched* watched, int32_t count, int64_t timeout) {
+   using namespace std::chrono;
+   std::vector<pollfd> entries(count);
+   for (int32_t i = 0; i < count; ++i) {
+      entries[i].fd = watched[i].descriptor;
+      entries[i].events = watched[i].forWriting ? POLLOUT : POLLIN;
+   }
+   const auto deadline = steady_clock::now() + microseconds(timeout);
+   int found;
+   do {
+      timespec left;
+      if (timeout >= 0) {
+         const auto rest = std::max(deadline - steady_clock::now(), steady_clock::duration::zero());
+         left.tv_sec = duration_cast<seconds>(rest).count();
+         left.tv_nsec = duration_cast<nanoseconds>(rest % seconds(1)).count();
+      }
+      found = ppoll(entries.data(), entries.size(), timeout >= 0 ? &left : nullptr, nullptr);
+   } while (found < 0 && errno == EINTR);
+   if (found < 0) {
+      FailFromErrno();
+      return -1;
+   }
+   for (int32_t i = 0; i < count; ++i) {
+      watched[i].ready = entries[i].revents != 0;
+   }
+   return found;
+}
+
+int32_t CreateEventDescriptor() {
+   const int descriptor = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+   if (descriptor < 0) {
+      FailFromErrno();
+   }
+   return descriptor;
+}
+
+// Both may find the event as they would leave it, which is no failure.
+
+bool SignalEventDescriptor(int32_t descriptor) {
+   const uint64_t one = 1;
+   return write(descriptor, &one, sizeof one) == sizeof one || errno == EAGAIN || FailFromErrno();
+}
+
+bool ClearEventDescriptor(int32_t descriptor) {
+   uint64_t count;
+   return read(descriptor, &count, sizeof count) == sizeof count || errno == EAGAIN ||
+          FailFromErrno();
+}
+
+}  // namespace Tarvex::Platform

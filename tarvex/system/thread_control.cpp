@@ -1,0 +1,75 @@
+#include "tarvex/system/thread_control.h"
+
+#include <algorithm>
+
+#include "tarvex/platform/stack.h"
+#include "tarvex/platform/thread.h"
+#include "tarvex/platform/wait.h"
+#include "tarvex/system/clock.h"
+#include "tarvex/system/thread_impl.h"
+
+namespace Tarvex::System {
+
+void ThreadControlWin32::Configure(Service::Config::View*) {}
+
+void ThreadControlWin32::CreateThread(const std::function<void()>& function, int32_t stackSizeKb,
+                                      Ref<Thread>& out) {
+   const auto thread = MakeRef<ThreadWin32>();
+   const auto run = [thread, function]() noexcept {
+      AttachThread(thread.Get());
+      Platform::PrepareStackCapture();
+      function();
+   };
+   if (!Platform::StartThread(run, static_cast<size_t>(std::max(stackSizeKb, 0)) * 1024)) {
+      ThrowLastSystemError();
+   }
+   out = thread;
+}
+
+void ThreadControlWin32::InitThread() {
+   Platform::PrepareStackCapture();
+}
+
+void ThreadControlWin32::SetThreadName(const std::string& name) {
+   Platform::SetThreadName(name);
+}
+
+void ThreadControlWin32::CreateWakeEvent(int32_t& readHandle, int32_t& writeHandle) {
+   const int32_t event = Platform::CreateEventDescriptor();
+   if (event < 0) {
+      ThrowLastSystemError();
+   }
+   readHandle = writeHandle = event;
+}
+
+void ThreadControlWin32::SignalWakeEvent(int32_t handle) {
+   if (!Platform::SignalEventDescriptor(handle)) {
+      ThrowLastSystemError();
+   }
+}
+
+void ThreadControlWin32::ClearWakeEvent(int32_t handle) {
+   if (!Platform::ClearEventDescriptor(handle)) {
+      ThrowLastSystemError();
+   }
+}
+
+void ThreadControlWin32::WaitForHandles(const std::vector<WaitEntry>& entries,
+                                        std::vector<int32_t>& signalled) {
+   std::vector<Platform::Watched> watched;
+   watched.reserve(entries.size());
+   for (const WaitEntry& entry : entries) {
+      watched.push_back({entry.handle, entry.kind == 2, false});
+   }
+   if (Platform::WaitForDescriptors(watched.data(), static_cast<int32_t>(watched.size()), -1) < 0) {
+      ThrowLastSystemError();
+   }
+   signalled.clear();
+   for (size_t i = 0; i < watched.size(); ++i) {
+      if (watched[i].ready) {
+         signalled.push_back(static_cast<int32_t>(i));
+      }
+   }
+}
+
+}  // namespace Tarvex::System
