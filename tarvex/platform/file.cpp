@@ -194,6 +194,9 @@ FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction acti
       FailForPath(native);
       return {};
    }
+   if (action == OpenAction::kCreateNew && (flags & kOpenUnshared)) {
+      return file;
+   }
    if (fstat(file.Get(), &status) != 0) {
       FailFromErrno();
       return {};
@@ -205,7 +208,7 @@ FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction acti
    if (!S_ISREG(status.st_mode)) {
       return file;
    }
-   if (!Share(file.Get(), flags)) {
+   if (!(flags & kOpenUnshared) && !Share(file.Get(), flags)) {
       Fail(kErrorSharingViolation);
       return {};
    }
@@ -264,6 +267,12 @@ int64_t SeekFile(int descriptor, int64_t distance, int origin) {
 
 bool TruncateFile(int descriptor, int64_t length) {
    return Uninterrupted([&] { return ftruncate(descriptor, length); }) == 0 || FailFromErrno();
+}
+
+bool FlushFile(int descriptor) {
+   // Closing any descriptor of an open file flushes it and reports what went wrong.
+   FileDescriptor copy(fcntl(descriptor, F_DUPFD_CLOEXEC, 0));
+   return copy ? copy.Close() : FailFromErrno();
 }
 
 bool SyncFile(int descriptor) {
@@ -470,6 +479,12 @@ bool DirectoryReader::Next(DirectoryEntry& entry) {
       entry.name = name;
       entry.type = TypeFromMode(mode);
       return true;
+   }
+}
+
+void DirectoryReader::Rewind() {
+   if (_state->stream) {
+      rewinddir(_state->stream.get());
    }
 }
 

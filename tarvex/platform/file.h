@@ -42,7 +42,8 @@ enum OpenFlags : uint32_t {
    // Holds between those who open regular files with OpenFile, in any process.
    kOpenDenyRead = 0x20,
    kOpenDenyWrite = 0x40,
-   kOpenNoFollow = 0x80,  // fails when the last component is a symbolic link
+   kOpenNoFollow = 0x80,   // fails when the last component is a symbolic link
+   kOpenUnshared = 0x100,  // neither denies others nor is denied; saves the check
 };
 
 enum class OpenAction {
@@ -67,6 +68,8 @@ TARVEX_API bool WriteFile(int descriptor, const void* buffer, size_t length, siz
 TARVEX_API int64_t SeekFile(int descriptor, int64_t distance, int origin);
 TARVEX_API bool TruncateFile(int descriptor, int64_t length);
 
+// Fails with what closing the file would report: on some file systems a full disk shows only then.
+TARVEX_API bool FlushFile(int descriptor);
 // Returns when data and metadata have reached the disk.
 TARVEX_API bool SyncFile(int descriptor);
 // The same for the names in a directory: a new or renamed file may otherwise vanish in a power cut.
@@ -139,6 +142,8 @@ public:
    bool Open(const std::string& path);
    // False at the end with the last error 18, or after a failure with another.
    bool Next(DirectoryEntry& entry);
+   // Starts again with what the directory holds now.
+   void Rewind();
 
 private:
    struct State;

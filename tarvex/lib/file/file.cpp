@@ -249,10 +249,18 @@ bool File_SupportsMandatoryLock(const char*) {
 
 uint32_t FileSimpleRandom() {
    static std::atomic<MXUserExclLock*> storage{nullptr};
+   static void* state = nullptr;
+   static int seededFor = 0;
    MXUserExclLock* lock =
          MXUser_CreateSingletonExclLockInt(&storage, "fileSimpleRandomLock", 0xFF000000);
    MXUser_AcquireExclLock(lock);
-   static void* state = Random_QuickSeed(GetProcessId());
+   // A forked child must not draw its parent's numbers.
+   int process = GetProcessId();
+   if (seededFor != process) {
+      free(state);
+      state = Random_QuickSeed(process);
+      seededFor = process;
+   }
    uint32_t random = Random_Quick(state);
    MXUser_ReleaseExclLock(lock);
    return random;

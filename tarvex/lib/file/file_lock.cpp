@@ -1,0 +1,525 @@
+#include "tarvex/lib/file/file_lock.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "tarvex/lib/dict/message.h"
+#include "tarvex/lib/file/file.h"
+#include "tarvex/lib/file/file_lock_member.h"
+#include "tarvex/lib/file/temp.h"
+#include "tarvex/lib/log/log.h"
+#include "tarvex/lib/misc/error_text.h"
+#include "tarvex/platform/error.h"
+#include "tarvex/platform/file.h"
+#include "tarvex/platform/path.h"
+
+using namespace Tarvex::Platform;
+
+// The protocol is Lamport's bakery, played with names in the lock directory. Each request draws
+// five digits and uses three names that end in them:
+//
+//   D12345.lck  directory: this request is choosing its number
+//   E12345.lck  file: its member while it is being written
+//   M12345.lck  file: its member, with a number above all that it saw
+//
+// The request whose member has the smallest number holds the lock. Every name is made so that it
+// fails when it exists, and members appear whole, by renaming. Nothing else in the directory is
+// touched.
+
+struct FileLockToken {
+   std::string path;
+   std::string directory;
+   std::string member;    // empty for an implicit lock, which has no file
+   FileDescriptor alive;  // locked on the member file as long as this process lives
+};
+
+namespace {
+
+constexpr std::string_view kSuffix = ".lck";
+constexpr uint32_t kRetryTime = 2000;
+constexpr uint32_t kAbandonedAfter = 8000;
+constexpr uint32_t kChoosingPoll = 200;
+constexpr int kStartAgain = -1;
+
+uint64_t NowMilliseconds() {
+   using namespace std::chrono;
+   return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+}
+
+struct Request {
+   std::string path;
+   std::string directory;
+   FileLockValues values;
+   uint64_t start = NowMilliseconds();
+   uint32_t maximumWait;
+   std::string digits;     // of its three names
+   bool choosing = false;  // its entry directory exists
+   FileDescriptor alive;
+   DirectoryReader reader;
+
+   std::string Name(char kind) const { return kind + digits + std::string(kSuffix); }
+   std::string Path(char kind) const { return directory + '/' + Name(kind); }
+};
+
+// Logs a failed step with the last error, and gives its number.
+int Report(const char* function, const char* step, const std::string& path) {
+   int32_t error = GetLastError();
+   Warning("FILE: %s %s '%s': %s\n", function, step, path.c_str(), Err_CodeToString(error));
+   return FileMapErrorToErrno(function, error);
+}
+
+bool IsProtocolName(const std::string& name) {
+   return name.size() >= 6 + kSuffix.size() && strchr("DEM", name[0]) && name.ends_with(kSuffix) &&
+          std::all_of(name.begin() + 1, name.begin() + 6,
+                      [](char character) { return character >= '0' && character <= '9'; });
+}
+
+int FileLockRemoveLockingFile(const std::string& path) {
+   int number = FileDeletionRetry(path.c_str(), false, kRetryTime);
+   if (number == kFileErrnoNotFound) {
+      return kFileErrnoNone;
+   }
+   if (number != kFileErrnoNone) {
+      Warning("FILE: %s of '%s' failed: %s\n", __func__, path.c_str(), FileErrnoText(number));
+   }
+   return number;
+}
+
+// Takes back all that a request has put on disk. The entry directory goes last: until then nobody
+// else can use the same digits. The lock directory goes with its last user.
+void Withdraw(Request& request) {
+   int32_t error = GetLastError();
+   RemoveFile(request.Path('M'));
+   if (request.choosing) {
+      RemoveFile(request.Path('E'));
+      RemoveDirectory(request.Path('D'));
+   }
+   RemoveDirectory(request.directory);
+   SetLastError(error);
+}
+
+int EnsureLockDirectory(const std::string& directory) {
+   if (CreateDirectory(directory)) {
+      return kFileErrnoNone;
+   }
+   if (GetLastError() != kErrorAlreadyExists) {
+      return Report("FileLockCreateEntryDirectory", "creation failure on", directory);
+   }
+   FileStatus status;
+   if (GetFileStatus(directory, status) && status.type != FileType::kDirectory) {
+      Log("FILE: %s: '%s' exists; an old style lock file?\n", "FileLockCreateEntryDirectory",
+          directory.c_str());
+      return kFileErrnoBusy;
+   }
+   return kFileErrnoNone;
+}
+
+// Draws the digits of a request and makes its entry directory.
+int FileLockCreateEntryDirectory(Request& request) {
+   uint64_t start = NowMilliseconds();
+   while (NowMilliseconds() - start <= kAbandonedAfter) {
+      int number = EnsureLockDirectory(request.directory);
+      if (number != kFileErrnoNone) {
+         return number;
+      }
+      std::string digits = std::to_string(FileSimpleRandom() >> 8 & 0xFFFF);
+      request.digits = std::string(5 - digits.size(), '0') + digits;
+      if (CreateDirectory(request.Path('D'))) {
+         request.choosing = true;
+         return kFileErrnoNone;
+      }
+      int32_t error = GetLastError();
+      bool passes = error == kErrorAlreadyExists || error == kErrorPathNotFound ||
+                    error == kErrorFileNotFound;
+      if (!passes) {
+         return Report(__func__, "creation failure on", request.Path('D'));
+      }
+   }
+   Warning("FILE: %s lack of progress on '%s'\n", __func__, request.directory.c_str());
+   return kFileErrnoBusy;
+}
+
+int FileLockCreateMemberFile(Request& request) {
+   std::string text = FormatFileLockMember(request.values);
+   if (text.size() > kFileLockMemberSize) {
+      return kFileErrnoInvalidArgument;
+   }
+   text.resize(kFileLockMemberSize);
+   std::string entry = request.Path('E');
+   request.alive = OpenFile(entry, kOpenRead | kOpenWrite | kOpenUnshared, OpenAction::kCreateNew);
+   size_t written = 0;
+   if (!request.alive) {
+      return Report(__func__, "creation failure on", entry);
+   }
+   int file = request.alive.Get();
+   if (!WriteFile(file, text.data(), text.size(), written) || !FlushFile(file)) {
+      return Report(__func__, "write of", entry);
+   }
+   if (!LockOpenFile(file, false, false) && GetLastError() != kErrorNotSupported) {
+      return Report(__func__, "locking of", entry);
+   }
+   if (!RenameFile(entry, request.Path('M'), true)) {
+      return Report(__func__, "FileRename of", entry);
+   }
+   return kFileErrnoNone;
+}
+
+int RemoveProblematicMember(const std::string& path, std::string_view text) {
+   Warning("FILE: %s removing problematic lock file '%s'\n", "FileLockMemberValues", path.c_str());
+   Log("FILE: %s '%s' contents are: '%s'\n", "FileLockMemberValues", path.c_str(),
+       std::string(text.substr(0, text.find('\0'))).c_str());
+   int number = FileLockRemoveLockingFile(path);
+   return number == kFileErrnoNone ? kFileErrnoNotFound : number;
+}
+
+// Reads a member. One that is gone, or that no writer of members can have left, is "not found".
+int FileLockMemberValues(const std::string& path, FileLockValues& values) {
+   char buffer[kFileLockMemberSize + 1];
+   size_t length = 0;
+   FileDescriptor file =
+         OpenFile(path, kOpenRead | kOpenNoFollow | kOpenUnshared, OpenAction::kOpen);
+   if (!file) {
+      int32_t error = GetLastError();
+      return error == kErrorFileNotFound || error == kErrorPathNotFound
+                   ? kFileErrnoNotFound
+                   : Report(__func__, "open failure on", path);
+   }
+   if (!ReadFile(file.Get(), buffer, sizeof buffer, length)) {
+      return Report(__func__, "read failure on", path);
+   }
+   std::string_view text(buffer, length);
+   if (length != kFileLockMemberSize) {
+      Warning("FILE: %s file '%s': size %I64u, required size %I64d\n", __func__, path.c_str(),
+              static_cast<uint64_t>(length), static_cast<int64_t>(kFileLockMemberSize));
+      return RemoveProblematicMember(path, text);
+   }
+   bool valid = ParseFileLockMember(text.substr(0, text.find('\0')), values);
+   return valid ? kFileErrnoNone : RemoveProblematicMember(path, text);
+}
+
+// Reads a member and clears it away, as "not found", when its writer has ended or it was left in a
+// directory that has been moved.
+int ReadLivingMember(const Request& request, const std::string& name, FileLockValues& values) {
+   std::string path = request.directory + '/' + name;
+   int number = FileLockMemberValues(path, values);
+   if (number != kFileErrnoNone || !FileLockMachineIDMatch(values.machineId)) {
+      return number;
+   }
+   std::string reason;
+   if (!IsFileLockMemberAlive(path, values)) {
+      reason = "invalid executionID " + values.executionId + '.';
+   } else if (values.executionId == request.values.executionId &&
+              !values.locationChecksum.empty() &&
+              values.locationChecksum != request.values.locationChecksum) {
+      reason = "lock file has been moved.";
+   } else {
+      return kFileErrnoNone;
+   }
+   Log("FILE: %s discarding %s from %s': %s\n", "FileLockScanDirectory", name.c_str(),
+       request.directory.c_str(), reason.c_str());
+   number = FileLockRemoveLockingFile(path);
+   return number == kFileErrnoNone ? kFileErrnoNotFound : number;
+}
+
+int ListLockDirectory(Request& request, char kind, std::vector<std::string>& names) {
+   DirectoryEntry entry;
+   names.clear();
+   request.reader.Rewind();
+   while (request.reader.Next(entry)) {
+      if (entry.name[0] == kind && IsProtocolName(entry.name)) {
+         names.push_back(std::move(entry.name));
+      }
+   }
+   if (GetLastError() == kErrorNoMoreFiles) {
+      return kFileErrnoNone;
+   }
+   Log("FILE: %s: Could not read the directory '%s': %d\n", "FileLockScanDirectory",
+       request.directory.c_str(), GetLastError());
+   return kErrorLockViolation;
+}
+
+// Raises the request's number above those of all members.
+int FileLockNumberScan(Request& request) {
+   std::vector<std::string> names;
+   request.reader.Open(request.directory);
+   int number = ListLockDirectory(request, 'M', names);
+   if (std::find(names.begin(), names.end(), request.Name('M')) != names.end()) {
+      // Another request drew the same digits earlier, and is past its choosing.
+      RemoveDirectory(request.Path('D'));
+      return kStartAgain;
+   }
+   for (size_t i = 0; i < names.size() && number == kFileErrnoNone; ++i) {
+      FileLockValues values;
+      number = ReadLivingMember(request, names[i], values);
+      if (number == kFileErrnoNotFound) {
+         number = kFileErrnoNone;
+      } else {
+         request.values.lamportNumber =
+               std::max(request.values.lamportNumber, values.lamportNumber);
+      }
+   }
+   ++request.values.lamportNumber;
+   return number;
+}
+
+// Waits until nobody is choosing a number. An entry that stays for 8 s belongs to a request that
+// died.
+int WaitForChoosers(Request& request) {
+   struct Chooser {
+      std::string name;
+      uint32_t age;
+   };
+   std::vector<Chooser> known;
+   for (;;) {
+      std::vector<std::string> names;
+      int number = ListLockDirectory(request, 'D', names);
+      if (number != kFileErrnoNone || names.empty()) {
+         return number;
+      }
+      std::vector<Chooser> seen;
+      for (const std::string& name : names) {
+         auto before = std::find_if(known.begin(), known.end(),
+                                    [&](const Chooser& chooser) { return chooser.name == name; });
+         uint32_t age = before == known.end() ? 0 : before->age;
+         if (age <= kAbandonedAfter) {
+            seen.push_back({name, age + kChoosingPoll});
+            continue;
+         }
+         Log("FILE: %s discarding %s data from '%s'.\n", "FileLockScanner", name.c_str(),
+             request.directory.c_str());
+         for (char kind : {'M', 'E'}) {
+            FileLockRemoveLockingFile(request.directory + '/' + kind + name.substr(1));
+         }
+         FileRemoveDirectoryRetry((request.directory + '/' + name).c_str(), kRetryTime);
+      }
+      known = std::move(seen);
+      FileSleeper(kChoosingPoll, kChoosingPoll);
+   }
+}
+
+// One sleep of a wait: short at first, later a tenth of the time waited.
+int FileLockSleeper(const Request& request) {
+   uint64_t elapsed = NowMilliseconds() - request.start;
+   if (request.maximumWait == 0 ||
+       (request.maximumWait != kFileLockWaitForever && elapsed >= request.maximumWait)) {
+      return kFileErrnoTimedOut;
+   }
+   uint64_t longest = elapsed <= 2000 ? 100 : std::min<uint64_t>(elapsed / 10, 2000);
+   FileSleeper(static_cast<uint32_t>(longest / 2), static_cast<uint32_t>(longest));
+   return kFileErrnoNone;
+}
+
+void LogTimeout(const std::string& path, const FileLockValues& values) {
+   bool local = FileLockMachineIDMatch(values.machineId);
+   Log(local ? "FILE: %s timeout on '%s' due to a local process '%s'\n"
+             : "FILE: %s timeout on '%s' due to another machine '%s'\n",
+       "FileLockWaitForPossession", path.c_str(),
+       (local ? values.executionId : values.machineId).c_str());
+}
+
+// Waits until a member has gone, if it comes before the request and keeps it out. The member is
+// read each time: its name may pass to a later request, which waits for this one.
+int FileLockWaitForPossession(const Request& request, const std::string& name) {
+   for (;;) {
+      FileLockValues values;
+      int number = ReadLivingMember(request, name, values);
+      if (number != kFileErrnoNone) {
+         return number == kFileErrnoNotFound ? kFileErrnoNone : number;
+      }
+      uint32_t mine = request.values.lamportNumber;
+      bool ahead = values.lamportNumber < mine ||
+                   (values.lamportNumber == mine && name < request.Name('M'));
+      if (!ahead || !(values.exclusive || request.values.exclusive)) {
+         return kFileErrnoNone;
+      }
+      number = FileLockSleeper(request);
+      if (number != kFileErrnoNone) {
+         if (request.maximumWait != 0) {
+            LogTimeout(request.directory + '/' + name, values);
+         }
+         return number;
+      }
+   }
+}
+
+int WaitForMembers(Request& request) {
+   // Two listings: one that runs while a member is renamed and its entry removed may miss both. Who
+   // was choosing when this request published its number is in the first as an entry, or in the
+   // second as a member; who came later has a higher number.
+   std::vector<std::string> names;
+   int number = WaitForChoosers(request);
+   if (number == kFileErrnoNone) {
+      number = ListLockDirectory(request, 'M', names);
+   }
+   for (size_t i = 0; i < names.size() && number == kFileErrnoNone; ++i) {
+      if (names[i] != request.Name('M')) {
+         number = FileLockWaitForPossession(request, names[i]);
+      }
+   }
+   return number;
+}
+
+int PublishMember(Request& request) {
+   int number = FileLockNumberScan(request);
+   if (number == kFileErrnoNone) {
+      number = FileLockCreateMemberFile(request);
+   }
+   if (number != kFileErrnoNone) {
+      return number;
+   }
+   if (RemoveDirectory(request.Path('D'))) {
+      request.choosing = false;
+      return kFileErrnoNone;
+   }
+   return GetLastError() == kErrorFileNotFound
+                ? kStartAgain
+                : Report(__func__, "unable to remove", request.Path('D'));
+}
+
+// Takes the lock. After kStartAgain nothing of the request is left: it stood still for so long,
+// with its machine perhaps, that others took it for dead.
+int FileLockIntrinsicPortable(Request& request) {
+   int number = PublishMember(request);
+   if (number == kFileErrnoNone) {
+      number = WaitForMembers(request);
+   }
+   FileStatus status;
+   if (number == kFileErrnoNone &&
+       (!GetFileStatus(request.alive.Get(), status) || status.links == 0)) {
+      number = kStartAgain;
+   }
+   if (number != kFileErrnoNone && number != kStartAgain) {
+      Withdraw(request);
+   }
+   return number;
+}
+
+FileLockToken* FileLockIntrinsic(Request& request, int& number) {
+   do {
+      number = FileLockCreateEntryDirectory(request);
+      if (number != kFileErrnoNone) {
+         int32_t error = GetLastError();
+         RemoveDirectory(request.directory);
+         SetLastError(error);
+         bool mayNotWrite = number == kFileErrnoAccessDenied || number == kFileErrnoReadOnly;
+         if (!mayNotWrite || request.values.exclusive) {
+            return nullptr;
+         }
+         Warning("FILE: %s implicit %s lock succeeded on '%s'.\n", "FileLockIntrinsicPortable", "S",
+                 request.path.c_str());
+         number = kFileErrnoNone;
+         return new FileLockToken{request.path, request.directory, "", {}};
+      }
+      number = FileLockIntrinsicPortable(request);
+   } while (number == kStartAgain);
+   if (number != kFileErrnoNone) {
+      return nullptr;
+   }
+   return new FileLockToken{request.path, request.directory, request.Path('M'),
+                            std::move(request.alive)};
+}
+
+// The file's one name, whatever links and spellings lead to it; the file itself need not exist. A
+// lock taken through one spelling must be found through every other.
+bool ResolveFile(std::string path, std::string& resolved) {
+   constexpr int kMostLinks = 40;
+   for (int links = 0; links < kMostLinks; ++links) {
+      std::string_view name = PathName(path);
+      std::string parent(ParentPath(path));
+      std::string target;
+      if (name.empty() || name == "." || name == "..") {
+         return GetRealPath(path, resolved);
+      }
+      if (!GetRealPath(parent.empty() ? "." : parent, resolved)) {
+         return Fail(GetLastError() == kErrorFileNotFound ? kErrorPathNotFound : GetLastError());
+      }
+      path = JoinPath(resolved, name);
+      if (!ReadLink(path, target)) {
+         resolved = path;
+         return true;
+      }
+      path = IsAbsolutePath(target) ? target : JoinPath(resolved, target);
+   }
+   return Fail(kErrorInvalidParameter);
+}
+
+int FileLockNormalizePath(const char* path, std::string& normalised) {
+   constexpr std::string_view kDrive = R"(\\.\PhysicalDrive)";
+   if (!path) {
+      return kFileErrnoInvalidArgument;
+   }
+   std::string_view text = path;
+   bool isDrive = text.size() >= kDrive.size() &&
+                  std::equal(kDrive.begin(), kDrive.end(), text.begin(),
+                             [](char a, char b) { return tolower(a) == tolower(b); });
+   if (!isDrive) {
+      return ResolveFile(path, normalised) ? kFileErrnoNone
+                                           : FileMapErrorToErrno(__func__, GetLastError());
+   }
+   std::string_view number = text.substr(kDrive.size());
+   std::unique_ptr<char, decltype(&std::free)> directory(File_GetSafeTmpDir(true), &std::free);
+   if (!directory || number.find_first_not_of("0123456789") != number.npos) {
+      return kFileErrnoInvalidArgument;
+   }
+   normalised = JoinPath(directory.get(), "pd" + std::string(number));
+   return kFileErrnoNone;
+}
+
+void AppendMessage(MsgList** messages, int number) {
+   int32_t error = GetLastError();
+   MsgList_Append(
+         messages,
+         "@&!*@*@(msg.fileLock.win32)A file locking error (%d [errno %d]) has occurred: %s", error,
+         number, Err_CodeToString(error));
+   SetLastError(error);
+}
+
+}  // namespace
+
+FileLockToken* FileLock_Lock(const char* path, bool readOnly, uint32_t maximumWait, int* error,
+                             MsgList** messages) {
+   Request request;
+   FileLockToken* token = nullptr;
+   int number = FileLockNormalizePath(path, request.path);
+   if (number == kFileErrnoNone) {
+      const FileLockIdentity& identity = FileLockGetIdentity();
+      request.directory = request.path + std::string(kSuffix);
+      request.values.machineId = FileLockGetMachineID();
+      request.values.executionId = identity.executionId;
+      request.values.exclusive = !readOnly;
+      request.values.processStart = identity.processStart;
+      request.values.processNamespace = identity.processNamespace;
+      request.values.locationChecksum = FileLockLocationChecksum(request.directory);
+      request.maximumWait = maximumWait;
+      token = FileLockIntrinsic(request, number);
+   }
+   if (!token) {
+      if (number == kFileErrnoTimedOut) {
+         SetLastError(kErrorLockViolation);
+      }
+      AppendMessage(messages, number);
+   }
+   *error = number == kFileErrnoTimedOut ? kFileErrnoNone : number;
+   return token;
+}
+
+bool FileLock_Unlock(FileLockToken* token, int* error, MsgList** messages) {
+   std::unique_ptr<FileLockToken> owned(token);
+   *error = kFileErrnoNone;
+   if (token->member.empty()) {
+      return true;
+   }
+   *error = FileDeletionRetry(token->member.c_str(), false, kRetryTime);
+   if (*error != kFileErrnoNone) {
+      AppendMessage(messages, *error);
+   }
+   int32_t last = GetLastError();
+   RemoveDirectory(token->directory);  // stays while others have members in it
+   SetLastError(last);
+   return *error == kFileErrnoNone;
+}

@@ -1,0 +1,224 @@
+#include "tarvex/lib/file/file_lock.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <thread>
+
+#include "tarvex/lib/dict/message.h"
+#include "tarvex/lib/file/file_lock_member.h"
+
+namespace {
+
+class FileLock : public testing::Test {
+protected:
+   FileLock() {
+      mkdtemp(_folder.data());
+      _file = _folder + "/f";
+      _directory = std::filesystem::canonical(_folder).string() + "/f.lck";
+   }
+   ~FileLock() override { std::filesystem::remove_all(_folder); }
+
+   FileLockToken* Lock(const std::string& path, bool readOnly = false, uint32_t wait = 0) {
+      return FileLock_Lock(path.c_str(), readOnly, wait, &_error, nullptr);
+   }
+   void Unlock(FileLockToken* token) { EXPECT_TRUE(FileLock_Unlock(token, &_error, nullptr)); }
+
+   static FileLockValues Member(const std::string& executionId) {
+      FileLockValues values;
+      values.machineId = FileLockGetMachineID();
+      values.executionId = executionId;
+      values.lamportNumber = 1;
+      values.exclusive = true;
+      values.locationChecksum = "1";
+      return values;
+   }
+
+   // Leaves a member as another writer would.
+   std::string PutMember(const std::string& name, const FileLockValues& values) {
+      std::string text = FormatFileLockMember(values);
+      text.resize(kFileLockMemberSize);
+      std::filesystem::create_directory(_directory);
+      std::ofstream(_directory + "/" + name) << text;
+      return _directory + "/" + name;
+   }
+
+   std::string _folder = testing::TempDir() + "file_lock.XXXXXX";
+   std::string _file;
+   std::string _directory;
+   int _error = 0;
+};
+
+struct Shared {
+   std::atomic<int> holders;
+   std::atomic<int> collisions;
+   std::atomic<int> failures;
+   std::atomic<int> turns[8];
+   std::atomic<bool> stop;
+};
+
+// Locks and unlocks until told to stop; with `dies`, is killed by itself in its second turn.
+[[noreturn]] void TakeTurns(Shared* shared, int self, const std::string& path, bool dies) {
+   while (!shared->stop) {
+      int error = 0;
+      FileLockToken* token = FileLock_Lock(path.c_str(), false, 30000, &error, nullptr);
+      if (!token) {
+         ++shared->failures;
+         continue;
+      }
+      if (shared->holders.fetch_add(1) != 0) {
+         ++shared->collisions;
+      }
+      usleep(200);
+      --shared->holders;
+      if (++shared->turns[self] == 2 && dies) {
+         kill(getpid(), SIGKILL);
+      }
+      if (!FileLock_Unlock(token, &error, nullptr)) {
+         ++shared->failures;
+      }
+   }
+   _exit(0);
+}
+
+}  // namespace
+
+// FILE_LOCK_SECONDS makes it longer.
+TEST_F(FileLock, EightProcessesNeverHoldItTogether) {
+   const char* seconds = getenv("FILE_LOCK_SECONDS");
+   void* memory =
+         mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+   Shared* shared = new (memory) Shared{};
+   std::ofstream(_file) << "data";
+   std::filesystem::create_directory(_folder + "/d");
+   std::filesystem::create_symlink(_file, _folder + "/d/link");
+   std::filesystem::create_directory_symlink(_folder, _folder + "/d/folder");
+   const std::string spellings[] = {_file, _folder + "//d/../f", _folder + "/d/link", "C:" + _file,
+                                    _folder + "/d/folder/f"};
+   pid_t children[8];
+   for (int i = 0; i < 8; ++i) {
+      children[i] = fork();
+      if (children[i] == 0) {
+         TakeTurns(shared, i, spellings[i % std::size(spellings)], i == 3);
+      }
+   }
+   std::this_thread::sleep_for(std::chrono::seconds(seconds ? atoi(seconds) : 2));
+   shared->stop = true;
+   for (pid_t child : children) {
+      int status = 0;
+      waitpid(child, &status, 0);
+   }
+   EXPECT_EQ(shared->collisions, 0);
+   EXPECT_EQ(shared->failures, 0);
+   int total = 0;
+   std::string all;
+   for (const std::atomic<int>& turns : shared->turns) {
+      EXPECT_GT(turns, 0);
+      total += turns;
+      all += " " + std::to_string(turns);
+   }
+   RecordProperty("turns", all);
+   printf("turns:%s, together %d\n", all.c_str(), total);
+   Unlock(Lock(_file, false, 1000));
+   EXPECT_FALSE(std::filesystem::exists(_directory));
+   munmap(memory, sizeof(Shared));
+}
+
+TEST_F(FileLock, ReadersShareAndKeepWritersOut) {
+   FileLockToken* first = Lock(_file, true);
+   FileLockToken* second = Lock(_file, true);
+   ASSERT_TRUE(first && second);
+   MsgList* messages = nullptr;
+   EXPECT_EQ(FileLock_Lock(_file.c_str(), false, 0, &_error, &messages), nullptr);
+   EXPECT_EQ(_error, 0);
+   ASSERT_NE(messages, nullptr);
+   EXPECT_STREQ(messages->id, "msg.fileLock.win32");
+   MsgList_Free(messages);
+   Unlock(first);
+   Unlock(second);
+   EXPECT_FALSE(std::filesystem::exists(_directory));
+}
+
+TEST_F(FileLock, AFailingWaiterLeavesNothingBehind) {
+   FileLockToken* held = Lock(_file);
+   ASSERT_TRUE(held);
+   auto count = [&] { return std::distance(std::filesystem::directory_iterator(_directory), {}); };
+   EXPECT_EQ(Lock(_file, false, 100), nullptr);
+   EXPECT_EQ(count(), 1);
+
+   // A member that cannot be read, as a directory of that name, fails the wait for another reason.
+   std::filesystem::create_directory(_directory + "/M70000.lck");
+   EXPECT_EQ(Lock(_file, false, 100), nullptr);
+   EXPECT_NE(_error, 0);
+   EXPECT_EQ(count(), 2);
+   std::filesystem::remove(_directory + "/M70000.lck");
+   Unlock(held);
+}
+
+TEST_F(FileLock, OnlyDeadMembersAreClearedAway) {
+   std::filesystem::create_directory(_directory);
+   for (const char* name : {"notes.txt", "Mabcde.lck", "M12345.txt", "X12345.lck"}) {
+      std::ofstream(_directory + "/" + name) << "mine";
+   }
+   FileLockValues values = Member("1999999999-5(gone)");
+   std::string ended = PutMember("M00001.lck", values);
+   values.executionId = "1-" + std::to_string(FileLockGetIdentity().processStart + 1) + "(reused)";
+   std::string reused = PutMember("M00002.lck", values);
+   std::ofstream(_directory + "/M00003.lck") << "short";
+   Unlock(Lock(_file));
+   EXPECT_FALSE(std::filesystem::exists(ended));
+   EXPECT_FALSE(std::filesystem::exists(reused));
+   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(_directory), {}), 4);
+
+   values.machineId = "uuid=another";
+   std::string remote = PutMember("M00004.lck", values);
+   EXPECT_EQ(Lock(_file), nullptr);
+   EXPECT_TRUE(std::filesystem::exists(remote));
+}
+
+TEST_F(FileLock, AMemberOfAnotherContainerLivesAsLongAsItsFileIsLocked) {
+   FileLockValues values = Member("1999999999-5(server)");
+   values.processStart = FileLockGetIdentity().processStart;
+   values.processNamespace = 1;
+   int holder = open(PutMember("M00001.lck", values).c_str(), O_RDONLY);
+   ASSERT_EQ(flock(holder, LOCK_SH), 0);
+   EXPECT_EQ(Lock(_file), nullptr);
+   close(holder);
+   FileLockToken* token = Lock(_file);
+   ASSERT_TRUE(token);
+   Unlock(token);
+}
+
+TEST_F(FileLock, AFileInPlaceOfTheLockDirectoryIsBusy) {
+   std::ofstream(_directory) << "old";
+   EXPECT_EQ(Lock(_file), nullptr);
+   EXPECT_EQ(_error, 16);
+}
+
+TEST_F(FileLock, ReadersNeedNoRightToWrite) {
+   chmod(_folder.c_str(), 0555);
+   pid_t child = fork();
+   if (child == 0) {
+      bool dropped = geteuid() != 0 || setresuid(65534, 65534, 65534) == 0;
+      FileLockToken* reader = Lock(_file, true);
+      FileLockToken* writer = Lock(_file);
+      _exit(dropped && reader && !writer && _error == 13 &&
+                        FileLock_Unlock(reader, &_error, nullptr)
+                  ? 0
+                  : 1);
+   }
+   int status = 1;
+   waitpid(child, &status, 0);
+   EXPECT_EQ(status, 0);
+   chmod(_folder.c_str(), 0755);
+}

@@ -1,0 +1,91 @@
+#include "tarvex/lib/file/temp.h"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <string>
+
+#include "tarvex/lib/file/safe_directory.h"
+
+namespace {
+
+class Temp : public testing::Test {
+protected:
+   Temp() {
+      mkdtemp(_folder.data());
+      setenv("TMPDIR", _folder.c_str(), 1);
+   }
+   ~Temp() override {
+      unsetenv("TMPDIR");
+      std::filesystem::remove_all(_folder);
+   }
+
+   std::string _folder = testing::TempDir() + "temp.XXXXXX";
+};
+
+std::string Take(char* text) {
+   std::string result = text ? text : "(null)";
+   free(text);
+   return result;
+}
+
+mode_t ModeOf(const std::string& path) {
+   struct stat status {};
+   lstat(path.c_str(), &status);
+   return status.st_mode & 0777;
+}
+
+}  // namespace
+
+TEST_F(Temp, PrivateDirectoriesAreRefusedWhenOthersCouldReachIn) {
+   std::string safe = _folder + "/safe";
+   ASSERT_TRUE(W32Util_MakeSafeDirectory((safe + "/").c_str()));
+   EXPECT_EQ(ModeOf(safe), 0700u);
+   EXPECT_FALSE(W32Util_MakeSafeDirectory(safe.c_str()));
+   EXPECT_TRUE(W32Util_IsDirectorySafe((safe + "/").c_str()));
+
+   symlink(safe.c_str(), (_folder + "/link").c_str());
+   EXPECT_FALSE(W32Util_IsDirectorySafe((_folder + "/link/").c_str()));
+   for (mode_t mode : {0720, 0702, 0777}) {
+      chmod(safe.c_str(), mode);
+      EXPECT_FALSE(W32Util_IsDirectorySafe(safe.c_str())) << std::oct << mode;
+   }
+   chmod(safe.c_str(), 0700);
+   if (geteuid() == 0 && chown(safe.c_str(), 65534, 65534) == 0) {
+      EXPECT_FALSE(W32Util_IsDirectorySafe(safe.c_str()));
+   }
+}
+
+TEST_F(Temp, TheDirectoryIsTestedEachTime) {
+   std::string first = Take(File_GetSafeTmpDir(false));
+   EXPECT_TRUE(first.starts_with(_folder + "/ostrel-")) << first;
+   EXPECT_EQ(ModeOf(first), 0700u);
+   std::filesystem::remove(first);
+   EXPECT_EQ(Take(File_GetSafeTmpDir(false)), first);
+   EXPECT_EQ(ModeOf(first), 0700u);
+
+   // Someone else was there first.
+   std::filesystem::remove(first);
+   symlink("/", first.c_str());
+   std::string second = Take(File_GetSafeTmpDir(false));
+   EXPECT_TRUE(second.starts_with(first + "-")) << second;
+   EXPECT_TRUE(W32Util_IsDirectorySafe(second.c_str()));
+}
+
+TEST_F(Temp, FilesAreForTheCallerAlone) {
+   char* path = nullptr;
+   int file = File_MakeSafeTempFile((_folder + "/tag").c_str(), &path);
+   std::string first = Take(path);
+   ASSERT_GE(file, 0);
+   close(file);
+   EXPECT_TRUE(first.starts_with(_folder + "/tag")) << first;
+   EXPECT_EQ(ModeOf(first), 0600u);
+   EXPECT_EQ((first.back() - '0') % 2, 1);
+
+   EXPECT_EQ(File_MakeSafeTempFile((_folder + "/missing/tag").c_str(), &path), -1);
+   EXPECT_EQ(path, nullptr);
+   EXPECT_EQ(errno, ENOENT);
+}
