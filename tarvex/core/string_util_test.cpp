@@ -121,3 +121,17 @@ TEST(StringUtil, HexAndEscapes) {
    EXPECT_EQ(EscapeBinaryString("a\\\x01\t", 4), "a\\x5c\\x01\t");
    EXPECT_EQ(UTF8StringCharLength("\xC3\xA9t\xC3\xA9"), 3u);
 }
+
+TEST(StringUtil, Base64AndUuids) {
+   EXPECT_EQ(Base64Encode(std::string("\0\xFF", 2)), "AP8=");
+   EXPECT_EQ(Base64Decode(" AP 8=\n"), std::string("\0\xFF", 2));
+   EXPECT_EQ(Base64Encode(std::string()), "");
+   EXPECT_EQ(Base64Decode(""), "");
+   std::vector<uint8_t> bytes = {1};
+   EXPECT_THROW(Base64Decode("A*==", bytes), Base64FormatException);
+   EXPECT_TRUE(bytes.empty());
+   EXPECT_EQ(MakeSha1Uuid("abc", 3), "a9993e36-4706-816a-ba3e-25717850c26c");
+   const std::string uuid = GenerateUuid();
+   EXPECT_EQ(uuid.size(), 36u);
+   EXPECT_NE(uuid, GenerateUuid());
+}
