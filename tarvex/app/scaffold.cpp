@@ -1,23 +1,14 @@
 // Stand-ins for functions whose folders are still being written; each gives way to the real one.
-#include "tarvex/core/logger.h"
+#include <cstdlib>
+
+#include "tarvex/system/exit.h"
 
 #define WEAK __attribute__((weak))
 
-namespace Tarvex {
+namespace Tarvex::System {
 
-namespace Service {
-
-WEAK Logger* GetDefaultLoggerSafe() {
-   alignas(Logger) static char silent[sizeof(Logger)];
-   return reinterpret_cast<Logger*>(silent);
+WEAK void TerminateAfterExitHook() {
+   _Exit(255);
 }
 
-WEAK const char* GetLogComponentName() {
-   return "-";
-}
-
-WEAK void LogInternal(Logger*, Logger::LogLevel, const char*) {}
-WEAK void LogInternal(Logger*, Logger::LogLevel, const char*, const PrintFormatter*, size_t) {}
-
-}  // namespace Service
-}  // namespace Tarvex
+}  // namespace Tarvex::System

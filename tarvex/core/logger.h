@@ -12,6 +12,7 @@
 namespace Tarvex::Service {
 
 class LogOutput;
+class LogOutputImpl;
 class LogWriter;
 
 // A named source of log lines with a level. Loggers form trees: a child starts with its parent's
@@ -72,7 +73,7 @@ private:
 
    std::atomic<LogLevel> _level;
    const std::string _name;
-   Ref<LogOutput> _output;
+   Ref<LogOutputImpl> _output;
    Ref<Logger> _parent;
 };
 

@@ -1,0 +1,100 @@
+#include <benchmark/benchmark.h>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+
+#include "tarvex/core/exception.h"
+#include "tarvex/logging/log_writer.h"
+
+namespace {
+
+using namespace Tarvex;
+using namespace Tarvex::Service;
+
+// A temporary file without a name, open for appending.
+class LogFile {
+public:
+   LogFile() {
+      char path[] = "/tmp/log_benchmark_XXXXXX";
+      _descriptor = mkostemp(path, O_APPEND | O_CLOEXEC);
+      unlink(path);
+   }
+   ~LogFile() { close(_descriptor); }
+
+   void Write(const char* data, size_t length) {
+      if (write(_descriptor, data, length) != static_cast<ssize_t>(length)) {
+         throw IOException();
+      }
+   }
+   // Keeps the disk from filling up.
+   void Empty() { benchmark::DoNotOptimize(ftruncate(_descriptor, 0)); }
+
+private:
+   int _descriptor;
+};
+
+class LogFileWriter : public ObjectImpl, public virtual Writer {
+public:
+   explicit LogFileWriter(LogFile& file) : _file(file) {}
+   void Write(const char* data, int32_t length) override { _file.Write(data, length); }
+   void Close() override {}
+
+private:
+   LogFile& _file;
+};
+
+LogFile& SharedFile() {
+   static LogFile& file = *new LogFile;
+   return file;
+}
+
+void Ours(benchmark::State& state) {
+   static Logger& logger = *[] {
+      const Ref<Logger> made = CreateLogger(new LogFileWriter(SharedFile()), "file", "Default");
+      made->IncRef();
+      return made.Get();
+   }();
+   int64_t number = 0;
+   for (auto _ : state) {
+      LogTo(&logger, Logger::kInfo, "Request %1 of %2 took %3 ms", ++number, "client-17", 42);
+   }
+   state.SetItemsProcessed(state.iterations());
+   if (state.thread_index() == 0) {
+      SharedFile().Empty();
+   }
+}
+
+void Baseline(benchmark::State& state) {
+   const int thread = gettid();
+   int64_t number = 0;
+   for (auto _ : state) {
+      timespec now;
+      clock_gettime(CLOCK_REALTIME, &now);
+      tm local;
+      localtime_r(&now.tv_sec, &local);
+      char line[512];
+      const int length = snprintf(
+            line, sizeof line,
+            "%04d-%02d-%02dT%02d:%02d:%02d.%03dZ %s %s[%05d] [%s@32473 sub=%s] "
+            "Request %ld of %s took %d ms\r\n",
+            local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min,
+            local.tm_sec, static_cast<int>(now.tv_nsec / 1'000'000), "info", "-", thread,
+            "Originator", "Default", static_cast<long>(++number), "client-17", 42);
+      SharedFile().Write(line, length);
+   }
+   state.SetItemsProcessed(state.iterations());
+   if (state.thread_index() == 0) {
+      SharedFile().Empty();
+   }
+}
+
+BENCHMARK(Ours)->Name("log_1/ours")->UseRealTime();
+BENCHMARK(Baseline)->Name("log_1/baseline")->UseRealTime();
+BENCHMARK(Ours)->Name("log_8/ours")->Threads(8)->UseRealTime();
+BENCHMARK(Baseline)->Name("log_8/baseline")->Threads(8)->UseRealTime();
+
+}  // namespace

@@ -1,0 +1,126 @@
+#include "tarvex/logging/log_manager_impl.h"
+
+#include <algorithm>
+
+#include "tarvex/core/lockable_impl.h"
+#include "tarvex/core/system_factory.h"
+
+namespace Tarvex::Service {
+
+using System::Synchronized;
+
+constinit LogManager* LogManager::sInstance = nullptr;
+
+LogManagerImpl& LogManagerImpl::Get() {
+   static LogManagerImpl& manager = *new LogManagerImpl;
+   return manager;
+}
+
+LogManagerImpl::LogManagerImpl() {
+   System::GetSystemFactorySafe()->CreateSimpleMutex(_mutex);
+   sInstance = this;
+}
+
+void LogManagerImpl::SetLogLevel(const std::string& name, const std::string& levelName,
+                                 bool prefix) {
+   Logger::LogLevel level;
+   if (!GetLogLevelByName(levelName, level)) {
+      return;
+   }
+   const Synchronized hold(_mutex);
+   if (prefix) {
+      std::erase_if(_settings, [&](const Setting& setting) {
+         return setting.prefix && setting.name.starts_with(name);
+      });
+      _settings.push_back({name, true, level});
+      for (const auto& [loggerName, logger] : _loggers) {
+         if (loggerName.starts_with(name) && logger->GetLevel() != Logger::kQuiet) {
+            logger->SetLevel(level);
+         }
+      }
+   } else {
+      const auto known = std::find_if(
+            _settings.begin(), _settings.end(),
+            [&](const Setting& setting) { return !setting.prefix && setting.name == name; });
+      if (known != _settings.end()) {
+         known->level = level;
+      } else {
+         _settings.push_back({name, false, level});
+      }
+      const auto [first, last] = _loggers.equal_range(name);
+      std::for_each(first, last, [&](const auto& entry) { entry.second->SetLevel(level); });
+   }
+}
+
+void LogManagerImpl::Configure(Config* config) {
+   if (!config) {
+      return;
+   }
+   Ref<Config::View> root;
+   config->GetRootView(root);
+   std::vector<std::string> nodes;
+   root->GetChildren("", "level", nodes);
+   for (const std::string& node : nodes) {
+      std::string name;
+      std::string level;
+      if (root->Get(node + "/logName", name) && root->Get(node + "/logLevel", level)) {
+         bool prefix = false;
+         root->Get(node + "/prefix", prefix);
+         SetLogLevel(name, level, prefix);
+      }
+   }
+}
+
+void LogManagerImpl::RemoveLogLevel(const std::string& name, bool prefix) {
+   const Synchronized hold(_mutex);
+   const auto found = std::find_if(_settings.begin(), _settings.end(), [&](const Setting& setting) {
+      return setting.prefix == prefix && setting.name == name;
+   });
+   if (found != _settings.end()) {
+      _settings.erase(found);
+   }
+}
+
+std::vector<std::pair<std::string, std::string>> LogManagerImpl::GetLogLevels(
+      const std::string& prefix) {
+   std::vector<std::pair<std::string, std::string>> levels;
+   {
+      const Synchronized hold(_mutex);
+      for (const auto& [name, logger] : _loggers) {
+         if (name.starts_with(prefix)) {
+            levels.emplace_back(name, logger->GetLevelByName());
+         }
+      }
+   }
+   std::sort(levels.begin(), levels.end());
+   return levels;
+}
+
+void LogManagerImpl::RegisterLogger(Logger* logger) {
+   const std::string& name = logger->GetSubsystemName();
+   const Synchronized hold(_mutex);
+   _loggers.emplace(name, logger);
+   for (const Setting& setting : _settings) {
+      if (setting.prefix && name.starts_with(setting.name)) {
+         logger->SetLevel(setting.level);
+      } else if (!setting.prefix && setting.name == name) {
+         // The exact setting decides, whatever prefixes follow.
+         logger->SetLevel(setting.level);
+         return;
+      }
+   }
+}
+
+bool LogManagerImpl::UnregisterLogger(Logger* logger) {
+   const Synchronized hold(_mutex);
+   const auto [first, last] = _loggers.equal_range(logger->GetSubsystemName());
+   const auto found =
+         std::find_if(first, last, [&](const auto& entry) { return entry.second == logger; });
+   if (found == last) {
+      return false;
+   }
+   _loggers.erase(found);
+   return true;
+}
+
+}  // namespace Tarvex::Service

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "tarvex/core/lockable.h"
+#include "tarvex/logging/log_manager.h"
+
+namespace Tarvex::Service {
+
+class LogManagerImpl final : public LogManager {
+public:
+   // Made on first use and never destroyed.
+   static LogManagerImpl& Get();
+
+   void SetLogLevel(const std::string& name, const std::string& levelName, bool prefix) override;
+   void Configure(Config* config) override;
+   void RemoveLogLevel(const std::string& name, bool prefix) override;
+   std::vector<std::pair<std::string, std::string>> GetLogLevels(
+         const std::string& prefix) override;
+
+   // Every logger registers itself while it lives, and gets the level that is set for its name.
+   void RegisterLogger(Logger* logger);
+   // False when it is not registered.
+   bool UnregisterLogger(Logger* logger);
+
+private:
+   struct Setting {
+      std::string name;
+      bool prefix;
+      Logger::LogLevel level;
+   };
+
+   LogManagerImpl();
+
+   Ref<System::LockableObject> _mutex;
+   std::unordered_multimap<std::string, Logger*> _loggers;
+   std::vector<Setting> _settings;  // later ones decide
+};
+
+}  // namespace Tarvex::Service

@@ -1,0 +1,261 @@
+#include "tarvex/logging/log_output_impl.h"
+
+#include <algorithm>
+#include <new>
+#include <optional>
+
+#include "tarvex/core/exception.h"
+#include "tarvex/lib/lock/lock_header.h"
+#include "tarvex/logging/log_settings.h"
+#include "tarvex/logging/log_thread_state.h"
+#include "tarvex/system/thread_record.h"
+
+namespace Tarvex::Service {
+
+namespace {
+
+// What threads share one write for, at most: a destination may keep no more at a time.
+constexpr size_t kMaxJoinedSize = 32 * 1024;
+constexpr size_t kMaxTaken = 64;
+
+// How often a thread writes for others before it passes the turn on and goes home.
+constexpr int32_t kMaxRounds = 4;
+
+// Holds a log writer for a scope.
+class WriterHold {
+public:
+   explicit WriterHold(LogWriter* writer) : _writer(writer) { _writer->BeginWrite(); }
+   WriterHold(const WriterHold&) = delete;
+   WriterHold& operator=(const WriterHold&) = delete;
+   ~WriterHold() { _writer->EndWrite(); }
+
+private:
+   LogWriter* _writer;
+};
+
+void WriteTo(LogWriter* writer, const LogRecord& record, bool lockWriter = true) {
+   try {
+      if (writer->IsLevel(record.level)) {
+         std::optional<WriterHold> hold;
+         if (lockWriter) {
+            hold.emplace(writer);
+         }
+         writer->Write(record.level, record.text.data(), static_cast<int32_t>(record.text.size()));
+      }
+   } catch (...) {
+      // The other writers still get it.
+   }
+}
+
+}  // namespace
+
+LogOutputImpl::LogOutputImpl(const std::map<std::string, Ref<LogWriter>>& writers,
+                             int32_t traceHistorySize)
+      : _traceHistory(new TraceHistory(traceHistorySize)) {
+   auto destinations = std::make_shared<Destinations>();
+   for (const auto& [name, writer] : writers) {
+      destinations->emplace(name, Destination(writer.Get()));
+   }
+   _destinations = std::move(destinations);
+   _taken.reserve(kMaxTaken);
+}
+
+LogOutputImpl::~LogOutputImpl() {
+   Close(*_destinations);
+}
+
+void LogOutputImpl::Close(const Destinations& destinations) {
+   {
+      const LogThreadState::DestinationInUse inUse(1);
+      for (const auto& [name, destination] : destinations) {
+         try {
+            destination.writer->Close();
+         } catch (...) {
+            // The others are closed all the same.
+         }
+      }
+   }
+   LogThreadState::Settle();
+}
+
+bool LogOutputImpl::IsMyTurn() const {
+   return _owner.load(std::memory_order_relaxed) == &System::threadRecord;
+}
+
+void LogOutputImpl::BeginTurn() {
+   _owner.store(&System::threadRecord, std::memory_order_relaxed);
+   _depth = 1;
+}
+
+void LogOutputImpl::EndTurn() {
+   if (--_depth == 0) {
+      _owner.store(nullptr, std::memory_order_relaxed);
+      _queue.Leave();
+   }
+}
+
+void LogOutputImpl::Lock() {
+   if (IsMyTurn()) {
+      ++_depth;
+      return;
+   }
+   RecordQueue::Entry entry;
+   _queue.Enter(entry);
+   BeginTurn();
+}
+
+void LogOutputImpl::Unlock() {
+   EndTurn();
+   LogThreadState::Settle();
+}
+
+void LogOutputImpl::AddLogWriter(const std::string& name, LogWriter* writer) {
+   const Hold hold(this);
+   auto changed = std::make_shared<Destinations>(*_destinations);
+   if (!changed->emplace(name, Destination(writer)).second) {
+      throw AlreadyExistsException();
+   }
+   _destinations = std::move(changed);
+}
+
+bool LogOutputImpl::RemoveLogWriter(const std::string& name, Ref<LogWriter>& removed) {
+   const Hold hold(this);
+   const auto found = _destinations->find(name);
+   if (found == _destinations->end()) {
+      return false;
+   }
+   const Ref<LogWriter> writer = found->second.writer;
+   auto changed = std::make_shared<Destinations>(*_destinations);
+   changed->erase(name);
+   _destinations = std::move(changed);
+   removed = writer;
+   return true;
+}
+
+void LogOutputImpl::CloseAll() {
+   std::shared_ptr<const Destinations> closed = std::make_shared<Destinations>();
+   {
+      const Hold hold(this);
+      _destinations.swap(closed);
+   }
+   Close(*closed);
+}
+
+void LogOutputImpl::WriteLocked(Logger::LogLevel level, const char* text, int32_t length) {
+   if (length > 0) {
+      WriteToAll({level, 1, {text, static_cast<size_t>(length)}});
+   }
+}
+
+void LogOutputImpl::Write(Logger::LogLevel level, const char* text, int32_t length) {
+   if (length > 0) {
+      LogThreadState::Get().Write(this, level, {text, static_cast<size_t>(length)});
+      LogThreadState::Settle();
+   }
+}
+
+void LogOutputImpl::WriteRecord(const LogRecord& record) {
+   if (IsMyTurn()) {
+      WriteToAll(record);
+      return;
+   }
+   RecordQueue::Entry entry(&record);
+   if (!_queue.Enter(entry)) {
+      return;
+   }
+   BeginTurn();
+   _taken.assign(1, &entry);
+   for (int32_t round = 0; round < kMaxRounds; ++round) {
+      if (IsUsingLogFastPath()) {
+         _queue.Take(_taken, kMaxJoinedSize);
+      }
+      if (_taken.empty()) {
+         break;
+      }
+      WriteTakenToAll();
+      RecordQueue::Finish(_taken);
+      _taken.clear();
+   }
+   EndTurn();
+}
+
+void LogOutputImpl::WriteInPanic(const LogRecord& record) {
+   if (IsMyTurn()) {
+      WriteToAll(record);
+      return;
+   }
+   while (!_queue.TryEnter()) {
+      if (!MXUserMayRetryInPanic()) {
+         // The thread that writes may never finish. Better a mixed line than none.
+         WriteToAll(record, false);
+         return;
+      }
+   }
+   BeginTurn();
+   WriteToAll(record);
+   EndTurn();
+}
+
+void LogOutputImpl::WriteToAll(const LogRecord& record, bool lockWriters) {
+   const LogThreadState::DestinationInUse inUse(record.number);
+   const std::shared_ptr<const Destinations> destinations = _destinations;
+   for (const auto& [name, destination] : *destinations) {
+      WriteTo(destination.writer.Get(), record, lockWriters);
+   }
+}
+
+void LogOutputImpl::WriteTakenToAll() {
+   if (_taken.size() == 1) {
+      WriteToAll(*_taken[0]->GetRecord());
+      return;
+   }
+   int32_t number = 1;
+   for (const RecordQueue::Entry* entry : _taken) {
+      number = std::max(number, entry->GetRecord()->number);
+   }
+   const LogThreadState::DestinationInUse inUse(number);
+   const std::shared_ptr<const Destinations> destinations = _destinations;
+   size_t joinedCount = 0;
+   for (const auto& [name, destination] : *destinations) {
+      if (!destination.takesJoinedRecords ||
+          !WriteTakenJoined(destination.writer.Get(), joinedCount)) {
+         for (const RecordQueue::Entry* entry : _taken) {
+            WriteTo(destination.writer.Get(), *entry->GetRecord());
+         }
+      }
+   }
+}
+
+bool LogOutputImpl::WriteTakenJoined(LogWriter* writer, size_t& joinedCount) {
+   // A destination takes the records up to its level, so equal numbers mean the same records.
+   size_t count = 0;
+   LogRecord joined{Logger::kNone, 1, {}};
+   for (const RecordQueue::Entry* entry : _taken) {
+      const Logger::LogLevel level = entry->GetRecord()->level;
+      if (writer->IsLevel(level)) {
+         ++count;
+         joined.level = std::max(joined.level, level);
+      }
+   }
+   if (count != joinedCount) {
+      joinedCount = 0;
+      _joined.clear();
+      try {
+         for (const RecordQueue::Entry* entry : _taken) {
+            if (writer->IsLevel(entry->GetRecord()->level)) {
+               _joined += entry->GetRecord()->text;
+            }
+         }
+      } catch (const std::bad_alloc&) {
+         return false;
+      }
+      joinedCount = count;
+   }
+   if (count > 0) {
+      joined.text = _joined;
+      WriteTo(writer, joined);
+   }
+   return true;
+}
+
+}  // namespace Tarvex::Service
