@@ -14,6 +14,35 @@ void CoreRWLock::SetWriter() {
    _writer.store(&threadRecord, std::memory_order_relaxed);
 }
 
+// Called by a thread that reads beside others. Sharing pays when there are many reads to a write,
+// since each time a writer has to look at the slots of all threads.
+void CoreRWLock::ConsiderSharing() {
+   constexpr uint32_t kEnough = 100;
+   if (_concurrentReads.fetch_add(1, std::memory_order_relaxed) < kEnough) {
+      return;
+   }
+   uint32_t state = _state.load(std::memory_order_relaxed);
+   while (!(state & (kQueued | kShared)) &&
+          !_state.compare_exchange_weak(state, state | kShared, std::memory_order_relaxed)) {
+   }
+}
+
+// Announces a waiter and, for a shared lock, counts the holds in slots. From here on all that
+// matters happens under the guard, until nobody waits any more.
+void CoreRWLock::CloseToOthers() {
+   if (!(_state.fetch_or(kQueued, std::memory_order_relaxed) & kShared)) {
+      return;
+   }
+   _state.fetch_and(~kShared);
+   _concurrentReads.store(0, std::memory_order_relaxed);
+   ReaderSlots::ForAll(this, [this](ReaderSlots::Slot& slot) {
+      uintptr_t held = Address();
+      if (slot.compare_exchange_strong(held, held | ReaderSlots::kCounted)) {
+         _state.fetch_add(1, std::memory_order_relaxed);
+      }
+   });
+}
+
 void CoreRWLock::WaitToRead() {
    Waiter self{.writer = false};
    std::unique_lock lock(_guard);
@@ -40,7 +69,7 @@ void CoreRWLock::WriteUnlock() {
    Release(kWriter);
 }
 
-bool CoreRWLock::Upgrade() {
+bool CoreRWLock::Upgrade(ReaderSlots::Slot* slot) {
    uint32_t alone = 1;
    if (!_state.compare_exchange_strong(alone, kWriter, std::memory_order_acquire)) {
       Waiter self{.writer = true};
@@ -49,9 +78,12 @@ bool CoreRWLock::Upgrade() {
          return false;
       }
       _upgrader = &self;
-      _state.fetch_or(kQueued, std::memory_order_relaxed);
+      CloseToOthers();
       Admit(lock);
       self.admitted.Wait();
+   }
+   if (slot) {
+      slot->store(0);  // the word has counted the hold, or there would be no writer
    }
    SetWriter();
    return true;
@@ -71,7 +103,7 @@ void CoreRWLock::ReleaseToWaiters(uint32_t amount) {
 void CoreRWLock::Enqueue(Waiter* waiter) {
    (_first ? _last->next : _first) = waiter;
    _last = waiter;
-   _state.fetch_or(kQueued, std::memory_order_relaxed);
+   CloseToOthers();
 }
 
 // Lets in all those that may enter now, and gives the guard up.

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "tarvex/platform/event.h"
+#include "tarvex/system/reader_slots.h"
 
 namespace Tarvex::System {
 
@@ -16,6 +17,9 @@ namespace Tarvex::System {
 // Fair: who comes while others wait queues behind them. Unfair: readers enter whenever no writer
 // holds the lock. An upgrading reader goes before all writers in either.
 //
+// A lock that several threads read at once becomes shared: its readers then note their holds in
+// slots of their own and leave the word alone. The next writer ends that and counts them in.
+//
 // Read holds don't nest here, and a thread that holds the lock may ask only for an upgrade.
 class CoreRWLock {
 public:
@@ -23,27 +27,55 @@ public:
    CoreRWLock(const CoreRWLock&) = delete;
    CoreRWLock& operator=(const CoreRWLock&) = delete;
 
+   // Returns the slot that has the hold, to be given back with it; null when the word counts it.
+   ReaderSlots::Slot* ReadLock(const ReaderSlots& slots) {
+      if (_state.load(std::memory_order_relaxed) & kShared) {
+         ReaderSlots::Slot* slot = slots.For(this);
+         uintptr_t empty = 0;
+         if (slot->compare_exchange_strong(empty, Address())) [[likely]] {
+            // A writer clears the flag first and then looks at the slots: one of the two sees the
+            // other.
+            if (_state.load() & kShared) [[likely]] {
+               return slot;
+            }
+            if (slot->exchange(0) != Address()) {
+               return nullptr;  // it has counted the hold
+            }
+         }
+      }
+      ReadLock();
+      return nullptr;
+   }
+
    void ReadLock() {
-      if (_state.fetch_add(1, std::memory_order_acquire) & _closed) [[unlikely]] {
+      const uint32_t before = _state.fetch_add(1, std::memory_order_acquire);
+      if (before & _closed) [[unlikely]] {
          WaitToRead();
+      } else if (before & kReaders) {
+         ConsiderSharing();
       }
    }
 
-   void ReadUnlock() { Release(1); }
+   void ReadUnlock(ReaderSlots::Slot* slot = nullptr) {
+      if (!slot || slot->exchange(0) != Address()) {
+         Release(1);
+      }
+   }
 
    void WriteLock();
    void WriteUnlock();
    // False when another thread is upgrading; the caller then keeps its read hold.
-   bool Upgrade();
+   bool Upgrade(ReaderSlots::Slot* slot = nullptr);
    void Downgrade();
    // Whether the calling thread holds the lock for writing.
    bool IsWriter() const;
 
 private:
-   // The word: the number of read holds, and two flags.
+   // The word: the number of read holds that it counts, and three flags.
    static constexpr uint32_t kWriter = 1u << 31;
    static constexpr uint32_t kQueued = 1u << 30;  // somebody waits
-   static constexpr uint32_t kReaders = kQueued - 1;
+   static constexpr uint32_t kShared = 1u << 29;  // more holds are in slots; never with kWriter
+   static constexpr uint32_t kReaders = kShared - 1;
 
    // Lives on the waiting thread's stack.
    struct Waiter {
@@ -65,6 +97,9 @@ private:
       ReleaseToWaiters(amount);
    }
 
+   uintptr_t Address() const { return reinterpret_cast<uintptr_t>(this); }
+   void ConsiderSharing();
+   void CloseToOthers();
    void WaitToRead();
    void ReleaseToWaiters(uint32_t amount);
    void Enqueue(Waiter* waiter);
@@ -75,6 +110,7 @@ private:
 
    const uint32_t _closed;  // the flags that keep new readers out
    std::atomic<uint32_t> _state{0};
+   std::atomic<uint32_t> _concurrentReads{0};  // since a writer last ended the sharing
    std::atomic<const void*> _writer{nullptr};  // identifies the writing thread
 
    std::mutex _guard;  // of what follows; kQueued is set while there is any waiter

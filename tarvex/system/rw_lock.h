@@ -39,9 +39,9 @@ public:
          ++entry->count;
          return;
       }
-      holds.Add(this, 1);
+      RWLockHolds::Entry* entry = holds.Add(this);
       if (!this->_core.IsWriter()) [[likely]] {
-         this->_core.ReadLock();
+         entry->slot = this->_core.ReadLock(holds.Slots());
       }
    }
 
@@ -53,20 +53,23 @@ public:
          VERIFY(this->_core.IsWriter());
          this->_core.WriteUnlock();
       } else if (--entry->count == 0) {
+         ReaderSlots::Slot* slot = entry->slot;
          holds.Remove(entry);
          if (!this->_core.IsWriter()) [[likely]] {
-            this->_core.ReadUnlock();
+            this->_core.ReadUnlock(slot);
          }
       }
    }
 
    // All read holds of the thread become the one write hold.
    bool UpgradeReadLock() {
-      if (!this->_core.Upgrade()) {
+      RWLockHolds& holds = RWLockHolds::OfThisThread();
+      RWLockHolds::Entry* entry = holds.Find(this);
+      VERIFY(entry);
+      if (!this->_core.Upgrade(entry->slot)) {
          return false;
       }
-      RWLockHolds& holds = RWLockHolds::OfThisThread();
-      holds.Remove(holds.Find(this));
+      holds.Remove(entry);
       return true;
    }
 
@@ -76,7 +79,7 @@ public:
       if (RWLockHolds::Entry* entry = holds.Find(this)) {
          ++entry->count;
       } else {
-         holds.Add(this, 1);
+         holds.Add(this);
       }
       this->_core.Downgrade();
    }

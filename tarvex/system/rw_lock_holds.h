@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "tarvex/system/reader_slots.h"
 #include "tarvex/system/thread_record.h"
 
 namespace Tarvex::System {
@@ -13,6 +14,7 @@ class RWLockHolds {
 public:
    struct Entry {
       const void* lock;
+      ReaderSlots::Slot* slot;  // null when the lock counts the hold itself
       int32_t count;
    };
 
@@ -36,11 +38,13 @@ public:
       return nullptr;
    }
 
-   void Add(const void* lock, int32_t count) {
+   // With a count of 1.
+   Entry* Add(const void* lock) {
       if (_size == _capacity) [[unlikely]] {
          Grow();
       }
-      _entries[_size++] = {lock, count};
+      _entries[_size] = {lock, nullptr, 1};
+      return &_entries[_size++];
    }
 
    void Remove(Entry* entry) {
@@ -50,6 +54,8 @@ public:
       }
    }
 
+   const ReaderSlots& Slots() const { return _slots; }
+
 private:
    RWLockHolds() { Grow(); }
    ~RWLockHolds() { delete[] _entries; }
@@ -57,6 +63,7 @@ private:
    static RWLockHolds& MakeForThisThread();
    void Grow();
 
+   const ReaderSlots _slots;
    int32_t _capacity = 0;
    int32_t _size = 0;
    Entry* _entries = nullptr;

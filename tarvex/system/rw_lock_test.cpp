@@ -160,17 +160,11 @@ TEST(RWLock, OneOfTwoUpgradersWinsAheadOfAWaitingWriter) {
 
 TEST(RWLock, CountsTheHoldsOfEachThread) {
    const Ref<RWLockableObject> lock = MakeLock(kFair);
-   const auto freeForOthers = [&] {
-      std::atomic<bool> entered{false};
-      std::thread writer([&] {
+   const auto writeElsewhere = [&] {
+      std::thread([&] {
          lock->WriteLock();
-         entered = true;
          lock->Unlock();
-      });
-      LetOthersRun();
-      const bool free = entered;
-      writer.detach();
-      return free;
+      }).join();
    };
 
    lock->ReadLock();
@@ -181,7 +175,7 @@ TEST(RWLock, CountsTheHoldsOfEachThread) {
    EXPECT_FALSE(lock->IsReadLocked());
    lock->Unlock();
    EXPECT_TRUE(lock->IsUnlocked());
-   EXPECT_TRUE(freeForOthers());
+   writeElsewhere();
 
    // The writer may read; each hold ends with its own Unlock, also after a downgrade.
    lock->WriteLock();
@@ -192,7 +186,7 @@ TEST(RWLock, CountsTheHoldsOfEachThread) {
    EXPECT_TRUE(lock->IsReadLocked());
    lock->Unlock();
    EXPECT_TRUE(lock->IsUnlocked());
-   EXPECT_TRUE(freeForOthers());
+   writeElsewhere();
 
    std::vector<Ref<RWLockableObject>> locks;
    for (int i = 0; i < 11; ++i) {

@@ -74,6 +74,7 @@ TEST(ThreadLocalValues, VersionsBeginAgainAndAreNeverZero) {
 
 TEST(ThreadLocalValues, GoInOrderWhenTheThreadEndsAndThenItsLogState) {
    static std::string log;
+   log.clear();
    const LogStateRelease usual = SetLogStateRelease([] {
       EXPECT_FALSE(ThreadIsAttached());
       log += '!';
@@ -138,10 +139,15 @@ TEST(ThreadControl, WaitsForEvents) {
 }
 
 TEST(ThreadCallbacks, DelistInReverse) {
-   std::string log;
-   AddThreadEnlistCallbacks([&] { log += 'a'; }, [&] { log += 'A'; });
-   AddThreadEnlistCallbacks(nullptr, nullptr);
-   AddThreadEnlistCallbacks([&] { log += 'b'; }, [&] { log += 'B'; });
+   static std::string log;  // callbacks stay for good
+   static const bool added = [] {
+      AddThreadEnlistCallbacks([] { log += 'a'; }, [] { log += 'A'; });
+      AddThreadEnlistCallbacks(nullptr, nullptr);
+      AddThreadEnlistCallbacks([] { log += 'b'; }, [] { log += 'B'; });
+      return true;
+   }();
+   EXPECT_TRUE(added);
+   log.clear();
    RunThreadEnlistCallbacks();
    RunThreadDelistCallbacks();
    EXPECT_EQ(log, "abBA");
