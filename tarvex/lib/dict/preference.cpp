@@ -5,6 +5,7 @@
 
 #include "tarvex/lib/dict/message.h"
 #include "tarvex/lib/dict/preference_set.h"
+#include "tarvex/lib/file/file_lock.h"
 #include "tarvex/lib/file/path.h"
 #include "tarvex/lib/log/log.h"
 #include "tarvex/lib/misc/alloc.h"
@@ -13,6 +14,7 @@
 namespace {
 
 constexpr uint32_t kLockRank = 0xF0007100;
+constexpr uint32_t kLongestWait = 3500;  // milliseconds, for whoever is writing the file
 constexpr size_t kNameSize = 1024;
 
 std::atomic<PreferenceSet*> thePreferences;
@@ -64,7 +66,16 @@ PreferenceSet::PreferenceSet(const PreferencePaths& paths)
       return;
    }
    Load(_userConfig.get(), paths._userConfig);
-   Load(_userPreferences.get(), paths._userPreferences);
+   if (!paths._userPreferences.empty()) {
+      // Whoever changes this file holds its lock. Without the lock, read it all the same.
+      int error = 0;
+      FileLockToken* token =
+            FileLock_Lock(paths._userPreferences.c_str(), true, kLongestWait, &error, nullptr);
+      Load(_userPreferences.get(), paths._userPreferences);
+      if (token != nullptr) {
+         FileLock_Unlock(token, &error, nullptr);
+      }
+   }
 }
 
 PreferenceSet::~PreferenceSet() {

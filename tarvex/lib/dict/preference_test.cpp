@@ -57,6 +57,12 @@ TEST_F(PreferenceTest, TheMachineCanTurnTheUsersFilesOff) {
    EXPECT_EQ(Get(set, "b"), "config");
 }
 
+TEST_F(PreferenceTest, StartsWithoutAnyFile) {
+   std::filesystem::remove_all(_folder);
+   PreferenceSet set(_paths);
+   EXPECT_EQ(Get(set, "a"), "none");
+}
+
 TEST_F(PreferenceTest, AnswersBeforeAndAfterItsStart) {
    Write(_paths._userPreferences, "tls.1.off = yes\ntmpDirectory = /a\n");
    EXPECT_FALSE(Preference_GetBool(false, "tls.1.off"));
