@@ -16,7 +16,9 @@ class LogOutputImpl;
 class LogWriter;
 
 // A named source of log lines with a level. Loggers form trees: a child starts with its parent's
-// level and writes to its parent's output. Any thread may log; use LogTo below.
+// level and writes to its parent's output. Any thread may log; use LogTo below. A record has been
+// written when its call returns, except one that a writer or a formatted argument logs: that one
+// follows the record in progress.
 class TARVEX_API Logger : public ObjectImpl, public virtual Writer {
 public:
    enum LogLevel : int32_t {

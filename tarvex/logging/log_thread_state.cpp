@@ -13,8 +13,10 @@ using System::threadRecord;
 
 namespace {
 
-// A destination that logs whenever it is written to would go on for ever.
+// A destination that logs whenever it is written to would go on for ever. A panic that starts that
+// deep still has its say.
 constexpr int32_t kMaxNumber = 8;
+constexpr int32_t kMaxNumberInPanic = 16;
 
 // Memory that a thread keeps for its next record.
 constexpr size_t kUsualCapacity = 2048;
@@ -115,12 +117,13 @@ void LogThreadState::Write(LogOutputImpl* output, Logger::LogLevel level, std::s
 }
 
 void LogThreadState::Submit(LogOutputImpl* output, const LogRecord& record, bool park) {
-   if (record.number > kMaxNumber) {
-      return;
-   }
    if (MXUserInPanic()) [[unlikely]] {
-      WriteParked();
-      output->WriteInPanic(record);
+      if (record.number <= kMaxNumberInPanic) {
+         WriteParked();
+         output->WriteInPanic(record);
+      }
+   } else if (record.number > kMaxNumber) {
+      return;
    } else if (park) {
       _parked.push_back({output, record.level, record.number, std::string(record.text)});
    } else {
