@@ -57,8 +57,9 @@ struct Request {
    FileLockValues values;
    uint64_t start = NowMilliseconds();
    uint32_t maximumWait;
-   std::string digits;     // of its three names
-   bool choosing = false;  // its entry directory exists
+   std::string digits;      // of its three names
+   bool choosing = false;   // its entry directory exists
+   bool published = false;  // its member file exists
    FileDescriptor alive;
    DirectoryReader reader;
 
@@ -94,7 +95,9 @@ int FileLockRemoveLockingFile(const std::string& path) {
 // else can use the same digits. The lock directory goes with its last user.
 void Withdraw(Request& request) {
    int32_t error = GetLastError();
-   RemoveFile(request.Path('M'));
+   if (request.published) {
+      RemoveFile(request.Path('M'));
+   }
    if (request.choosing) {
       RemoveFile(request.Path('E'));
       RemoveDirectory(request.Path('D'));
@@ -131,6 +134,7 @@ int FileLockCreateEntryDirectory(Request& request) {
       request.digits = std::string(5 - digits.size(), '0') + digits;
       if (CreateDirectory(request.Path('D'))) {
          request.choosing = true;
+         request.published = false;
          return kFileErrnoNone;
       }
       int32_t error = GetLastError();
@@ -166,6 +170,7 @@ int FileLockCreateMemberFile(Request& request) {
    if (!RenameFile(entry, request.Path('M'), true)) {
       return Report(__func__, "FileRename of", entry);
    }
+   request.published = true;
    return kFileErrnoNone;
 }
 
@@ -229,7 +234,6 @@ int ReadLivingMember(const Request& request, const std::string& name, FileLockVa
 int ListLockDirectory(Request& request, char kind, std::vector<std::string>& names) {
    DirectoryEntry entry;
    names.clear();
-   request.reader.Rewind();
    while (request.reader.Next(entry)) {
       if (entry.name[0] == kind && IsProtocolName(entry.name)) {
          names.push_back(std::move(entry.name));
@@ -277,6 +281,7 @@ int WaitForChoosers(Request& request) {
    std::vector<Chooser> known;
    for (;;) {
       std::vector<std::string> names;
+      request.reader.Rewind();
       int number = ListLockDirectory(request, 'D', names);
       if (number != kFileErrnoNone || names.empty()) {
          return number;
@@ -354,6 +359,7 @@ int WaitForMembers(Request& request) {
    std::vector<std::string> names;
    int number = WaitForChoosers(request);
    if (number == kFileErrnoNone) {
+      request.reader.Rewind();
       number = ListLockDirectory(request, 'M', names);
    }
    for (size_t i = 0; i < names.size() && number == kFileErrnoNone; ++i) {
