@@ -111,6 +111,17 @@ size_t PathRootLength(std::string_view path) {
    return IsEither(path[0]) ? 1 : 0;
 }
 
+size_t PathVolumeLength(std::string_view path) {
+   if (BeginsWithDrive(path)) {
+      return 2;
+   }
+   if (!path.starts_with(R"(\\)")) {
+      return 0;
+   }
+   size_t server = EndOfComponent(path, 2);
+   return server == path.size() ? 0 : EndOfComponent(path, server + 1);
+}
+
 std::string_view StripPathSeparators(std::string_view path) {
    PathForm form = GetPathForm(path);
    size_t root = PathRootLength(path);

@@ -33,6 +33,10 @@ TARVEX_API bool IsAbsolutePath(std::string_view path);
 // 3 for "C:\a", the server and share of "\\server\share\a", 0 for a relative path.
 TARVEX_API size_t PathRootLength(std::string_view path);
 
+// The length of the volume's name in front: "C:" or "\\server\share". 0 for a native path, and for
+// a server without a share.
+TARVEX_API size_t PathVolumeLength(std::string_view path);
+
 // The last component, without trailing separators; empty for a root.
 TARVEX_API std::string_view PathName(std::string_view path);
 

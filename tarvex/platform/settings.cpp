@@ -38,7 +38,7 @@ bool GetStores(std::vector<std::string>& stores) {
    if (geteuid() == 0) {
       stores = {kMachineStore};
    } else if (GetDataFolder(DataFolder::kRoaming, own)) {
-      stores = {own + "/Ostrel/settings", kMachineStore};
+      stores = {JoinPath(own, "Ostrel/settings"), kMachineStore};
    } else {
       return false;
    }
@@ -50,7 +50,7 @@ std::string EscapeName(std::string_view text) {
    constexpr char kDigits[] = "0123456789ABCDEF";
    std::string name;
    for (unsigned char byte : text) {
-      if (byte == '/' || byte == '%' || byte == '=' || byte < ' ' ||
+      if (byte == '/' || byte == '\\' || byte == '%' || byte == '=' || byte < ' ' ||
           (byte == '.' && name.empty())) {
          name += {'%', kDigits[byte >> 4], kDigits[byte & 15]};
       } else {
@@ -66,7 +66,7 @@ std::vector<std::string> KeyDirectories(const std::string& store, std::string_vi
    while (!key.empty()) {
       size_t end = std::min(key.find('\\'), key.size());
       if (end > 0) {
-         directories.push_back(directories.back() + '/' + EscapeName(key.substr(0, end)));
+         directories.push_back(JoinPath(directories.back(), EscapeName(key.substr(0, end))));
       }
       key.remove_prefix(std::min(end + 1, key.size()));
    }
@@ -74,7 +74,7 @@ std::vector<std::string> KeyDirectories(const std::string& store, std::string_vi
 }
 
 std::string ValuePath(const std::string& store, const std::string& key, const std::string& name) {
-   return KeyDirectories(store, key).back() + '/' + EscapeName(name) + '=';
+   return JoinPath(KeyDirectories(store, key).back(), EscapeName(name) + '=');
 }
 
 bool MakeDirectories(const std::string& path) {

@@ -60,13 +60,18 @@ constexpr ErrorPair kErrnoTable[] = {
       {1117, kFileErrnoInputOutput},
 };
 
-// Runs an operation until it succeeds, fails for good or the time is up; the platform's error is
-// the result. Only a conflict with another opener passes by itself; a missing permission does not.
+// Only a conflict with another opener passes by itself; a missing permission does not.
+bool FileIsRetriableError(int32_t error) {
+   return error == kErrorSharingViolation;
+}
+
+// Runs an operation until it succeeds, fails for good or the time is up. The platform's error is
+// the result.
 template <typename Operation>
 int32_t Retry(uint32_t retryTime, Operation operation) {
    for (uint32_t elapsed = 0;;) {
       int32_t error = operation() ? kErrorNone : GetLastError();
-      if (elapsed >= retryTime || error != kErrorSharingViolation) {
+      if (elapsed >= retryTime || !FileIsRetriableError(error)) {
          return error;
       }
       elapsed += FileSleeper(kShortestRetrySleep, kLongestRetrySleep);
@@ -74,7 +79,7 @@ int32_t Retry(uint32_t retryTime, Operation operation) {
 }
 
 int Finish(const char* function, const char* paths, uint32_t retryTime, int32_t error) {
-   if (error != kErrorNone && retryTime != 0 && error == kErrorSharingViolation) {
+   if (retryTime != 0 && FileIsRetriableError(error)) {
       Log("FILE: %s: Retry time expired (%u, %s); last error %s (%d)\n", function, retryTime, paths,
           Err_CodeToString(error), error);
    } else if (error != kErrorNone) {

@@ -32,7 +32,6 @@ using namespace Tarvex::Platform;
 // touched.
 
 struct FileLockToken {
-   std::string path;
    std::string directory;
    std::string member;    // empty for an implicit lock, which has no file
    FileDescriptor alive;  // locked on the member file as long as this process lives
@@ -64,7 +63,8 @@ struct Request {
    DirectoryReader reader;
 
    std::string Name(char kind) const { return kind + digits + std::string(kSuffix); }
-   std::string Path(char kind) const { return directory + '/' + Name(kind); }
+   std::string Path(char kind) const { return In(Name(kind)); }
+   std::string In(const std::string& name) const { return JoinPath(directory, name); }
 };
 
 // Logs a failed step with the last error, and gives its number.
@@ -210,7 +210,7 @@ int FileLockMemberValues(const std::string& path, FileLockValues& values) {
 // Reads a member and clears it away, as "not found", when its writer has ended or it was left in a
 // directory that has been moved.
 int ReadLivingMember(const Request& request, const std::string& name, FileLockValues& values) {
-   std::string path = request.directory + '/' + name;
+   std::string path = request.In(name);
    int number = FileLockMemberValues(path, values);
    if (number != kFileErrnoNone || !FileLockMachineIDMatch(values.machineId)) {
       return number;
@@ -298,9 +298,9 @@ int WaitForChoosers(Request& request) {
          Log("FILE: %s discarding %s data from '%s'.\n", "FileLockScanner", name.c_str(),
              request.directory.c_str());
          for (char kind : {'M', 'E'}) {
-            FileLockRemoveLockingFile(request.directory + '/' + kind + name.substr(1));
+            FileLockRemoveLockingFile(request.In(kind + name.substr(1)));
          }
-         FileRemoveDirectoryRetry((request.directory + '/' + name).c_str(), kRetryTime);
+         FileRemoveDirectoryRetry(request.In(name).c_str(), kRetryTime);
       }
       known = std::move(seen);
       FileSleeper(kChoosingPoll, kChoosingPoll);
@@ -345,7 +345,7 @@ int FileLockWaitForPossession(const Request& request, const std::string& name) {
       number = FileLockSleeper(request);
       if (number != kFileErrnoNone) {
          if (request.maximumWait != 0) {
-            LogTimeout(request.directory + '/' + name, values);
+            LogTimeout(request.In(name), values);
          }
          return number;
       }
@@ -387,8 +387,8 @@ int PublishMember(Request& request) {
                 : Report(__func__, "unable to remove", request.Path('D'));
 }
 
-// Takes the lock. After kStartAgain nothing of the request is left: it stood still for so long,
-// with its machine perhaps, that others took it for dead.
+// Takes the lock. After kStartAgain nothing of the request is left: its digits were in use, or it
+// stood still for so long, with its machine perhaps, that others took it for dead.
 int FileLockIntrinsicPortable(Request& request) {
    int number = PublishMember(request);
    if (number == kFileErrnoNone) {
@@ -419,15 +419,14 @@ FileLockToken* FileLockIntrinsic(Request& request, int& number) {
          Warning("FILE: %s implicit %s lock succeeded on '%s'.\n", "FileLockIntrinsicPortable", "S",
                  request.path.c_str());
          number = kFileErrnoNone;
-         return new FileLockToken{request.path, request.directory, "", {}};
+         return new FileLockToken{request.directory, "", {}};
       }
       number = FileLockIntrinsicPortable(request);
    } while (number == kStartAgain);
    if (number != kFileErrnoNone) {
       return nullptr;
    }
-   return new FileLockToken{request.path, request.directory, request.Path('M'),
-                            std::move(request.alive)};
+   return new FileLockToken{request.directory, request.Path('M'), std::move(request.alive)};
 }
 
 // The file's one name, whatever links and spellings lead to it; the file itself need not exist. A
@@ -476,6 +475,17 @@ int FileLockNormalizePath(const char* path, std::string& normalised) {
    return kFileErrnoNone;
 }
 
+int FileUnlockIntrinsic(const FileLockToken& token) {
+   if (token.member.empty()) {
+      return kFileErrnoNone;
+   }
+   int number = FileDeletionRetry(token.member.c_str(), false, kRetryTime);
+   int32_t error = GetLastError();
+   RemoveDirectory(token.directory);  // stays while others have members in it
+   SetLastError(error);
+   return number;
+}
+
 void AppendMessage(MsgList** messages, int number) {
    int32_t error = GetLastError();
    MsgList_Append(
@@ -516,16 +526,9 @@ FileLockToken* FileLock_Lock(const char* path, bool readOnly, uint32_t maximumWa
 
 bool FileLock_Unlock(FileLockToken* token, int* error, MsgList** messages) {
    std::unique_ptr<FileLockToken> owned(token);
-   *error = kFileErrnoNone;
-   if (token->member.empty()) {
-      return true;
-   }
-   *error = FileDeletionRetry(token->member.c_str(), false, kRetryTime);
+   *error = FileUnlockIntrinsic(*token);
    if (*error != kFileErrnoNone) {
       AppendMessage(messages, *error);
    }
-   int32_t last = GetLastError();
-   RemoveDirectory(token->directory);  // stays while others have members in it
-   SetLastError(last);
    return *error == kFileErrnoNone;
 }

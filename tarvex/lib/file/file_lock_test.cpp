@@ -14,6 +14,7 @@
 #include <fstream>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "tarvex/lib/dict/message.h"
 #include "tarvex/lib/file/file_lock_member.h"
@@ -134,6 +135,27 @@ TEST_F(FileLock, EightProcessesNeverHoldItTogether) {
    munmap(memory, sizeof(Shared));
 }
 
+TEST_F(FileLock, ThreadsOfOneProcessExcludeEachOther) {
+   std::atomic<int> holders = 0;
+   std::atomic<int> faults = 0;
+   std::vector<std::thread> threads;
+   for (int i = 0; i < 4; ++i) {
+      threads.emplace_back([&] {
+         for (int turn = 0; turn < 2; ++turn) {
+            int error = 0;
+            FileLockToken* token = FileLock_Lock(_file.c_str(), false, 30000, &error, nullptr);
+            faults += !token || holders.fetch_add(1) != 0;
+            --holders;
+            faults += token && !FileLock_Unlock(token, &error, nullptr);
+         }
+      });
+   }
+   for (std::thread& thread : threads) {
+      thread.join();
+   }
+   EXPECT_EQ(faults, 0);
+}
+
 TEST_F(FileLock, ReadersShareAndKeepWritersOut) {
    FileLockToken* first = Lock(_file, true);
    FileLockToken* second = Lock(_file, true);
@@ -163,6 +185,21 @@ TEST_F(FileLock, AFailingWaiterLeavesNothingBehind) {
    EXPECT_EQ(count(), 2);
    std::filesystem::remove(_directory + "/M70000.lck");
    Unlock(held);
+}
+
+TEST_F(FileLock, AWaiterIsNotFooledWhenAMembersNameIsUsedAgain) {
+   FileLockValues values = Member("1-1(remote)");
+   values.machineId = "uuid=another";
+   std::string member = PutMember("M00001.lck", values);
+   std::thread later([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(120));
+      values.lamportNumber = 99;
+      std::filesystem::rename(PutMember("next", values), member);
+   });
+   FileLockToken* token = Lock(_file, false, 5000);
+   later.join();
+   ASSERT_TRUE(token);
+   Unlock(token);
 }
 
 TEST_F(FileLock, OnlyDeadMembersAreClearedAway) {

@@ -21,21 +21,6 @@ std::string_view TextOrEmpty(const char* text) {
    return text ? text : "";
 }
 
-// The length of "X:" or "\\server\share" in front; 0 for a native path, or without a share.
-size_t VolumeLength(std::string_view path) {
-   if (GetPathForm(path) == PathForm::kNative || path.size() < 2) {
-      return 0;
-   }
-   if (path[1] == ':') {
-      return 2;
-   }
-   if (!IsPathSeparator(PathForm::kDrive, path[0]) || !IsPathSeparator(PathForm::kDrive, path[1])) {
-      return 0;
-   }
-   size_t server = path.find_first_of("/\\", 2);
-   return server == path.npos ? 0 : std::min(path.find_first_of("/\\", server + 1), path.size());
-}
-
 void SetPart(char** part, std::string_view text) {
    if (part) {
       *part = NewText(text);
@@ -82,7 +67,7 @@ bool Util_IsAbsolutePath(const char* path) {
 }
 
 bool File_IsFullPath(const char* path) {
-   return path && (path[0] == '\\' || IsAbsolutePath(path));
+   return path && (IsAbsolutePath(path) || PathRootLength(path) == 1);
 }
 
 char* File_FullPath(const char* path) {
@@ -97,7 +82,7 @@ char* File_FullPath(const char* path) {
 
 void File_SplitName(const char* path, char** volume, char** directory, char** base) {
    std::string_view text = TextOrEmpty(path);
-   size_t volumeEnd = VolumeLength(text);
+   size_t volumeEnd = PathVolumeLength(text);
    size_t separator = FindLastPathSeparator(text);
    size_t baseStart = separator == text.npos ? 0 : separator + 1;
    if (baseStart < volumeEnd) {
