@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <regex>
+#include <boost/regex.hpp>
 #include <sstream>
 #include <thread>
 #include <vector>
@@ -50,10 +50,10 @@ TEST(Backtrace, NamesTheFunctionsThatLedToAnException) {
    ASSERT_GT(lines.size(), 3u);
    EXPECT_TRUE(lines.front().starts_with("[backtrace begin] product: ")) << text;
    EXPECT_EQ(lines.back(), "[backtrace end]");
-   const std::regex frame(
+   const boost::regex frame(
          R"(backtrace\[\d\d\] system_test\[0x[0-9A-F]{8,}\]: .*ThrowFromHere.* \(.*backtrace_impl_test\.cpp:\d+\))");
    EXPECT_TRUE(std::any_of(lines.begin(), lines.end(), [&](const std::string& line) {
-      return std::regex_match(line, frame);
+      return boost::regex_match(line, frame);
    })) << text;
 }
 
@@ -69,8 +69,8 @@ TEST(Backtrace, FormatsTheFramesThatAreAskedFor) {
    EXPECT_EQ(frames(-1, 2), 2u);
    EXPECT_EQ(frames(all + 1, 5), 0u);
    EXPECT_EQ(frames(3, INT32_MAX), static_cast<size_t>(all - 3));
-   EXPECT_TRUE(
-         std::regex_match(Lines(text)[1], std::regex(R"(backtrace\[03\] [^ ]+\[0x[0-9A-F]{8,}\])")))
+   EXPECT_TRUE(boost::regex_match(Lines(text)[1],
+                                  boost::regex(R"(backtrace\[03\] [^ ]+\[0x[0-9A-F]{8,}\])")))
          << text;
    trace->Format(text, 0, 0, all, 1);
    EXPECT_TRUE(text.starts_with("[context]") && text.ends_with("[/context]")) << text;
