@@ -72,6 +72,12 @@ void PrepareStackCapture() {
    }
 }
 
+bool IsBelowStack(const void* address) {
+   constexpr uintptr_t kReach = 64 * 1024;
+   const auto place = reinterpret_cast<uintptr_t>(address);
+   return place < bounds.low && bounds.low - place <= kReach;
+}
+
 int32_t CaptureStack(void** frames, int32_t limit) {
    if (limit <= 0) {
       return 0;

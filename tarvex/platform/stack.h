@@ -16,4 +16,8 @@ int32_t UnwindStack(void** frames, int32_t limit);
 // up with it can capture inside a crash.
 void PrepareStackCapture();
 
+// Whether an address lies just below the calling thread's stack, where a stack that overflows runs
+// into. For a thread that has called PrepareStackCapture.
+bool IsBelowStack(const void* address);
+
 }  // namespace Tarvex::Platform

@@ -1,16 +1,69 @@
 #include "tarvex/system/thread_control.h"
 
 #include <algorithm>
+#include <exception>
+#include <mutex>
 
+#include "tarvex/core/logger.h"
 #include "tarvex/platform/stack.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/platform/wait.h"
 #include "tarvex/system/clock.h"
+#include "tarvex/system/exit.h"
+#include "tarvex/system/fault_report.h"
 #include "tarvex/system/thread_impl.h"
 
 namespace Tarvex::System {
 
-void ThreadControlWin32::Configure(Service::Config::View*) {}
+namespace {
+
+thread_local constinit bool isPoolThread = false;
+std::terminate_handler previousTerminate = nullptr;
+
+[[noreturn]] void OnTerminate() {
+   if (!isPoolThread && previousTerminate) {
+      previousTerminate();
+   }
+   PanicExit("TerminateHandler called");
+}
+
+void InstallHandlers() {
+   Platform::SetFaultHandler(ReportFault);
+   static std::once_flag installed;
+   std::call_once(installed, [] { previousTerminate = std::set_terminate(OnTerminate); });
+}
+
+FaultTermination ToTermination(const std::string& name) {
+   if (name == "UnhandledExceptionFilter") {
+      return FaultTermination::kUnhandledExceptionFilter;
+   }
+   if (name == "DebugBreak") {
+      return FaultTermination::kDebugBreak;
+   }
+   if (name != "PanicExit") {
+      Service::LogDefault(Service::Logger::kWarning,
+                          "Unrecognized SE termination value '%1' specified", name);
+   }
+   return FaultTermination::kPanicExit;
+}
+
+}  // namespace
+
+void ThreadControlWin32::Configure(Service::Config::View* view) {
+   FaultSettings settings = GetFaultSettings();
+   std::string termination = "PanicExit";
+   _translatesFaults = true;
+   if (view) {
+      view->Get("UseSETranslator", _translatesFaults);
+      view->Get("PanicUnknownSE", settings.panicOnUnknown);
+      view->Get("SETermination", termination);
+   }
+   settings.termination = ToTermination(termination);
+   SetFaultSettings(settings);
+   if (_translatesFaults) {
+      InstallHandlers();
+   }
+}
 
 void ThreadControlWin32::CreateThread(const std::function<void()>& function, int32_t stackSizeKb,
                                       Ref<Thread>& out) {
@@ -27,7 +80,10 @@ void ThreadControlWin32::CreateThread(const std::function<void()>& function, int
 }
 
 void ThreadControlWin32::InitThread() {
-   Platform::PrepareStackCapture();
+   if (_translatesFaults) {
+      isPoolThread = true;
+      Platform::HandleFaultsOfThisThread();
+   }
 }
 
 void ThreadControlWin32::SetThreadName(const std::string& name) {

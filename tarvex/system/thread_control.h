@@ -4,6 +4,9 @@
 
 namespace Tarvex::System {
 
+// Makes a fault, an uncaught exception and a call of a pure virtual function on a pool thread a
+// panic, unless the setting "UseSETranslator" is false. Threads that are not the pool's keep the
+// host's own handling.
 class ThreadControlWin32 : public ObjectImpl, public virtual ThreadControl {
 public:
    void Configure(Service::Config::View* view) override;
@@ -22,6 +25,9 @@ public:
    // A handle that is broken or closed counts as ready: its owner learns of it when it uses it.
    void WaitForHandles(const std::vector<WaitEntry>& entries,
                        std::vector<int32_t>& signalled) override;
+
+private:
+   bool _translatesFaults = false;
 };
 
 }  // namespace Tarvex::System
