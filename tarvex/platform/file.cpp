@@ -320,6 +320,15 @@ bool GetFileStatus(int descriptor, FileStatus& status) {
    return true;
 }
 
+bool CopyPermissions(const FileStatus& from, int descriptor) {
+   uint32_t mode = from.mode;
+   if (fchown(descriptor, from.owner, from.group) != 0 &&
+       fchown(descriptor, static_cast<uid_t>(-1), from.group) != 0) {
+      mode &= ~070u | (mode << 3);
+   }
+   return fchmod(descriptor, mode) == 0 || FailFromErrno();
+}
+
 bool CheckAccess(const std::string& path, int mode) {
    std::string native;
    if (!ToNativePath(path, native)) {

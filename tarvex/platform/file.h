@@ -102,6 +102,10 @@ struct FileStatus {
 TARVEX_API bool GetFileStatus(const std::string& path, FileStatus& status, bool followLink = true);
 TARVEX_API bool GetFileStatus(int descriptor, FileStatus& status);
 
+// Gives an open file the permissions of another and, as far as the caller may, its owner and group.
+// A group that could not follow gets no right that others lack.
+TARVEX_API bool CopyPermissions(const FileStatus& from, int descriptor);
+
 enum AccessMode : int { kAccessExists = 0, kAccessExecute = 1, kAccessWrite = 2, kAccessRead = 4 };
 
 // Whether the calling thread, as who it is now, may do this with the path.

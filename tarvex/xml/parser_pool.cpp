@@ -11,10 +11,13 @@ namespace {
 class XMLParserPoolImpl : public System::LockableObjectImpl, public virtual XMLParserPool {
 public:
    void LeaseParser(Ref<ParserLease>& lease) override {
+      // A handler keeps the limits that were configured when it was made.
+      Ref<XMLHandler> handler;
+      CreateXMLDocumentHandler(handler);
       Ref<XMLParser> parser = TakeIdle();
-      if (!parser) {
-         Ref<XMLHandler> handler;
-         CreateXMLDocumentHandler(handler);
+      if (parser) {
+         parser->SetHandler(handler.Get());
+      } else {
          CreateXMLParser(handler.Get(), parser);
       }
       lease = new ParserLease(this, parser.Get());

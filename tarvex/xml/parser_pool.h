@@ -4,8 +4,8 @@
 
 namespace Tarvex::Xml {
 
-// Keeps parsers for the next document: each costs an allocation of some size and a look into the
-// configuration. Any thread may lease one; a leased parser is its holder's alone.
+// Keeps parsers for the next document, since each costs an allocation of some size. Any thread may
+// lease one; a leased parser is its holder's alone, and has the limits that are configured now.
 class TARVEX_API XMLParserPool : public virtual Object {
 public:
    class ParserLease;

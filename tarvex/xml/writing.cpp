@@ -51,6 +51,7 @@ constexpr std::array<Escape, 256> MakeEscapes() {
    set('&', "&amp;");
    set('\'', "&apos;");
    set('"', "&quot;");
+   set('\r', "&#13;");  // readers make a plain one a line feed
    for (uint8_t byte = 1; byte < 0x20; ++byte) {
       if (byte != '\t' && byte != '\n' && byte != '\r') {
          constexpr std::string_view kDigits = "0123456789abcdef";
