@@ -14,6 +14,12 @@ namespace Tarvex::Platform {
 
 namespace {
 
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kSanitized = true;
+#else
+constexpr bool kSanitized = false;
+#endif
+
 constexpr int kSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP};
 
 constinit std::atomic<FaultHandler> faultHandler{nullptr};
@@ -147,7 +153,9 @@ private:
 }  // namespace
 
 void SetFaultHandler(FaultHandler handler) {
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+   if (kSanitized) {
+      return;
+   }
    faultHandler = handler;
    static std::once_flag installed;
    std::call_once(installed, [] {
@@ -160,9 +168,6 @@ void SetFaultHandler(FaultHandler handler) {
          sigaction(number, &action, nullptr);
       }
    });
-#else
-   static_cast<void>(handler);
-#endif
 }
 
 void HandleFaultsOfThisThread() {

@@ -27,10 +27,11 @@ public:
    CoreRWLock(const CoreRWLock&) = delete;
    CoreRWLock& operator=(const CoreRWLock&) = delete;
 
-   // Returns the slot that has the hold, to be given back with it; null when the word counts it.
-   ReaderSlots::Slot* ReadLock(const ReaderSlots& slots) {
-      if (_state.load(std::memory_order_relaxed) & kShared) {
-         ReaderSlots::Slot* slot = slots.For(this);
+   // With the calling thread's slots, returns the one that has the hold, to be given back with it;
+   // null when the word counts it.
+   ReaderSlots::Slot* ReadLock(const ReaderSlots* slots = nullptr) {
+      if (slots && _state.load(std::memory_order_relaxed) & kShared) {
+         ReaderSlots::Slot* slot = slots->For(this);
          uintptr_t empty = 0;
          if (slot->compare_exchange_strong(empty, Address())) [[likely]] {
             // A writer clears the flag first and then looks at the slots: one of the two sees the
@@ -43,17 +44,13 @@ public:
             }
          }
       }
-      ReadLock();
-      return nullptr;
-   }
-
-   void ReadLock() {
       const uint32_t before = _state.fetch_add(1, std::memory_order_acquire);
       if (before & _closed) [[unlikely]] {
          WaitToRead();
-      } else if (before & kReaders) {
+      } else if (slots && before & kReaders) {
          ConsiderSharing();
       }
+      return nullptr;
    }
 
    void ReadUnlock(ReaderSlots::Slot* slot = nullptr) {

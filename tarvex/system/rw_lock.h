@@ -41,7 +41,7 @@ public:
       }
       RWLockHolds::Entry* entry = holds.Add(this);
       if (!this->_core.IsWriter()) [[likely]] {
-         entry->slot = this->_core.ReadLock(holds.Slots());
+         entry->slot = this->_core.ReadLock(&holds.Slots());
       }
    }
 
