@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+
+#include "tarvex/core/config.h"
+
+namespace Tarvex {
+
+// Writes a line of the flat layer's log (lib/log/log.h) through the library's loggers. May cut the
+// line's newline off in place.
+TARVEX_API void BaseLogFunc(int32_t level, char* line);
+
+namespace Service {
+
+// Start-up: sends the flat layer's log to BaseLogFunc, unless the configuration says otherwise.
+void ConnectFlatLog(Config::View* root);
+
+}  // namespace Service
+}  // namespace Tarvex
