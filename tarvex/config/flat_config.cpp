@@ -123,7 +123,7 @@ bool PropertiesConfigImpl::ParseLine(const std::string& line, std::string& key,
    key = TrimBlanks(std::string_view(line).substr(0, equals));
    std::string text;
    if (key.find('\\') != std::string::npos ||
-       !Unescape(TrimBlanks(std::string_view(line).substr(equals + 1)), text)) {
+       !Unescape(std::string_view(line).substr(equals + 1), text)) {
       return false;
    }
    value = TrimBlanks(text);
