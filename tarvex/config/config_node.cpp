@@ -13,22 +13,32 @@ std::string NodeName::ToString() const {
 }
 
 bool KeyReader::Next(KeyPart& part) {
-   const size_t begin = _rest.find_first_not_of('/');
-   if (begin == std::string_view::npos) {
+   const char* const end = _rest.data() + _rest.size();
+   const char* begin = _rest.data();
+   while (begin != end && *begin == '/') {
+      ++begin;
+   }
+   if (begin == end) {
       return false;
    }
-   _rest.remove_prefix(begin);
-   part.name = _rest.substr(0, _rest.find('/'));
+   // Names are short: one look at each character is faster than the searches of the library.
+   const char* bracket = nullptr;
+   const char* next = begin;
+   for (; next != end && *next != '/'; ++next) {
+      if (*next == '[' && !bracket) {
+         bracket = next;
+      }
+   }
+   _rest = std::string_view(next, end - next);
    part.index.reset();
-   _rest.remove_prefix(part.name.size());
-   const size_t bracket = part.name.find('[');
-   if (bracket != std::string_view::npos) {
-      if (part.name.back() != ']') {
+   if (bracket) {
+      if (next[-1] != ']') {
          throw InvalidArgumentException();
       }
-      part.index = part.name.substr(bracket + 1, part.name.size() - bracket - 2);
-      part.name = part.name.substr(0, bracket);
+      part.index = std::string_view(bracket + 1, next - bracket - 2);
+      next = bracket;
    }
+   part.name = std::string_view(begin, next - begin);
    return true;
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "tarvex/xml/node.h"
+#include "tarvex/xml/node_memory.h"
 
 namespace Tarvex::Xml {
 
@@ -14,6 +15,9 @@ namespace Tarvex::Xml {
 class NodeImpl : public ObjectImpl, public virtual Node {
 public:
    explicit NodeImpl(NodeType type) : _type(type) {}
+
+   static void* operator new(size_t size) { return AllocateNode(size); }
+   static void operator delete(void* memory) { FreeNode(memory); }
 
    Node* GetParent() override { return _parent; }
    Node* GetFirstChild() override { return _firstChild.Get(); }
@@ -74,7 +78,8 @@ private:
 class ElementNodeImpl : public NodeImpl, public virtual ElementNode {
 public:
    // Sorted by name.
-   using Attributes = std::vector<std::pair<std::string, std::string>>;
+   using Attributes = std::vector<std::pair<std::string, std::string>,
+                                  NodeAllocator<std::pair<std::string, std::string>>>;
 
    ElementNodeImpl(const std::string& prefix, const std::string& localName)
          : NodeImpl(kElement), _prefix(prefix), _name(localName) {}
