@@ -17,12 +17,12 @@ using Xml::ElementNode;
 
 Xml::XMLParserPool* ParserPool() {
    // Never destroyed: threads may still save while the process ends.
-   static Xml::XMLParserPool* const pool = [] {
+   static Ref<Xml::XMLParserPool>* const pool = [] {
       auto* made = new Ref<Xml::XMLParserPool>;
       Xml::CreateXMLParserPool(*made);
-      return made->Get();
+      return made;
    }();
-   return pool;
+   return pool->Get();
 }
 
 bool IsQuoted(std::string_view text) {
