@@ -1,6 +1,7 @@
 #include "tarvex/core/system_factory.h"
 
 #include "tarvex/core/lockable_impl.h"
+#include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/system/backtrace_impl.h"
 #include "tarvex/system/condition.h"
 #include "tarvex/system/rw_lock.h"
@@ -62,8 +63,12 @@ void SystemFactory::CreateCondition(Ref<Condition>& out) {
    out = new ConditionWin32;
 }
 
-void SystemFactory::CreateThreadPool(Service::Config::View*, Ref<ThreadPool>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateThreadPool(Service::Config::View* view, Ref<ThreadPool>& out) {
+   Ref<ThreadControl> control;
+   CreateThreadControl(control);
+   const Ref<ThreadPoolFair> pool(new ThreadPoolFair(view, control.Get()));
+   pool->Start();
+   out = pool;
 }
 
 void SystemFactory::CreateConsoleWriter(Ref<Writer>&) {

@@ -1,0 +1,131 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <set>
+
+#include "tarvex/core/logger.h"
+
+namespace Tarvex::System {
+
+struct WorkItem;
+class PriorityInfo;
+
+// Items in order, linked through themselves.
+class WorkItemList {
+public:
+   bool IsEmpty() const { return !_first; }
+   int32_t GetSize() const { return _size; }
+   void Append(WorkItem* item);
+   // Null when the list is empty.
+   WorkItem* TakeFirst();
+
+private:
+   WorkItem* _first = nullptr;
+   WorkItem* _last = nullptr;
+   int32_t _size = 0;
+};
+
+// What the scheduler knows of one work queue. Changes under the scheduler's lock only.
+struct QueueSchedule {
+   using ReadySet =
+         std::multiset<QueueSchedule*, bool (*)(const QueueSchedule*, const QueueSchedule*)>;
+
+   PriorityInfo* level = nullptr;
+   bool serial = false;
+   int32_t itemWeight = 1;
+   int32_t runningWeight =
+         0;                 // of the items admitted and not completed; -1: became ready with none
+   uint32_t emptyMark = 0;  // the execution count when the pending items last ran out
+   uint64_t executionCount = 0;
+   WorkItemList pending;
+   // Of a serial queue: an item is admitted and not completed. Also read without the lock.
+   std::atomic<bool> isOccupied{false};
+
+   bool isReady = false;
+   ReadySet::iterator position;  // while the queue is ready
+   ReadySet::node_type
+         readyNode{};  // kept while it is not, so that becoming ready allocates nothing
+};
+
+// Decides which posted items may run, and when. Pure logic without threads or locks: its user calls
+// it under one lock. The rules:
+// - a more urgent level (0 to 25) is always served before a less urgent one;
+// - within a level, the ready queue with the least running weight goes first, those of equal weight
+// in
+//   the order in which they became ready;
+// - an item is admitted while the running items and the threads reserved for more urgent levels
+// stay
+//   below the maximum, so that less urgent work never holds every worker; when nothing runs,
+//   always;
+// - a serial queue has at most one item admitted.
+class FairScheduler {
+public:
+   static constexpr int32_t kLevels = 26;
+
+   explicit FairScheduler(int32_t reservationRatio);
+   ~FairScheduler();
+
+   // Made on first use and never removed.
+   PriorityInfo* GetLevel(int32_t priority);
+   int32_t GetLevelCount() const { return _levelCount; }
+   void SetMaxThreads(int32_t maxThreads) { _maxThreads = maxThreads; }
+
+   // An item has been posted to the queue. It joins `out` if it may run at once.
+   void OnPosted(QueueSchedule& queue, WorkItem* item, WorkItemList& out);
+   // An admitted item of the queue has run.
+   void OnCompleted(QueueSchedule& queue);
+   // Appends the waiting items that may run now.
+   void Admit(WorkItemList& out);
+
+private:
+   friend class PriorityInfo;
+
+   bool TryAdmit(PriorityInfo& level);
+   WorkItem* TryGet(PriorityInfo& level);
+   void Enqueue(QueueSchedule& queue, WorkItem* item);
+   int32_t GetReserve(PriorityInfo& level);
+
+   const Ref<Service::Logger> _logger;
+   const int32_t _reservationRatio;
+   std::array<std::unique_ptr<PriorityInfo>, kLevels> _levels;
+   int32_t _firstLevel = kLevels;  // the most urgent one that exists
+   int32_t _levelCount = 0;
+   uint32_t _activeLevels = 0;  // a bit for each level with a ready queue
+   int32_t _validThrough = 0;   // the reservations cached in the levels up to this one are valid
+   int32_t _running = 0;        // items admitted and not completed
+   int32_t _maxThreads = 0;
+};
+
+// One priority level.
+class PriorityInfo {
+public:
+   PriorityInfo(FairScheduler& scheduler, int32_t level, PriorityInfo* previous,
+                PriorityInfo* next);
+
+   int32_t GetLevel() const { return _level; }
+
+private:
+   friend class FairScheduler;
+
+   void Insert(QueueSchedule& queue);
+   void Remove(QueueSchedule& queue);
+   // The one way to change a queue's running weight: its place in the ready set depends on it.
+   void SetRunningWeight(QueueSchedule& queue, int32_t weight);
+   void ChangePhase(int32_t change);
+
+   FairScheduler& _scheduler;
+   const int32_t _level;
+   // The items running at this level are ratio * _extra + _phase.
+   int32_t _phase = 0;
+   int32_t _extra = 0;
+   int32_t _above = 0;       // cached: threads reserved for the more urgent levels
+   PriorityInfo* _previous;  // the next more urgent level that exists
+   PriorityInfo* _next;
+   QueueSchedule::ReadySet _readyQueues;
+   const Ref<Service::Logger> _logger;
+};
+
+}  // namespace Tarvex::System

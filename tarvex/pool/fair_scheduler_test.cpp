@@ -1,0 +1,138 @@
+#include "tarvex/pool/fair_scheduler.h"
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <string>
+
+#include "tarvex/pool/work_item.h"
+
+using namespace Tarvex::System;
+
+namespace {
+
+// Posts items to named queues and completes them, one decision at a time.
+class FairSchedulerTest : public testing::Test {
+protected:
+   FairSchedulerTest() { _scheduler.SetMaxThreads(13); }
+
+   QueueSchedule& Queue(int32_t priority, bool serial = false, int32_t itemWeight = 1) {
+      QueueSchedule& queue = _queues.emplace_back();
+      queue.level = _scheduler.GetLevel(priority);
+      queue.serial = serial;
+      queue.itemWeight = itemWeight;
+      return queue;
+   }
+
+   // Returns the names of the items that may run now.
+   std::string Post(QueueSchedule& queue, const std::string& names) {
+      WorkItemList out;
+      for (const char name : names) {
+         WorkItem& item = _items.emplace_back();
+         item.schedule = &queue;
+         item.opId = name;
+         _scheduler.OnPosted(queue, &item, out);
+      }
+      _scheduler.Admit(out);
+      return Names(out);
+   }
+
+   std::string Complete(QueueSchedule& queue) {
+      WorkItemList out;
+      _scheduler.OnCompleted(queue);
+      _scheduler.Admit(out);
+      return Names(out);
+   }
+
+   static std::string Names(WorkItemList& list) {
+      std::string names;
+      while (WorkItem* item = list.TakeFirst()) {
+         names += item->opId;
+      }
+      return names;
+   }
+
+   FairScheduler _scheduler{9};
+   std::deque<QueueSchedule> _queues;
+   std::deque<WorkItem> _items;
+};
+
+}  // namespace
+
+TEST_F(FairSchedulerTest, KeepsThreadsForMoreUrgentLevels) {
+   QueueSchedule& completion = Queue(4);
+   QueueSchedule& io = Queue(8);
+   QueueSchedule& tasks = Queue(16);
+   EXPECT_EQ(Post(tasks, "abcdefghijklmnop"), "abcdefghij");
+   EXPECT_EQ(Post(io, "ABC"), "AB");
+   EXPECT_EQ(Post(completion, "123"), "1");
+   EXPECT_EQ(Complete(tasks), "2");
+   EXPECT_EQ(Complete(completion), "3");
+}
+
+TEST_F(FairSchedulerTest, AlwaysRunsSomethingHoweverManyLevelsExist) {
+   _scheduler.SetMaxThreads(4);
+   for (int32_t priority = 0; priority < 26; ++priority) {
+      Queue(priority);
+   }
+   QueueSchedule& last = Queue(25);
+   EXPECT_EQ(Post(last, "ab"), "a");
+   EXPECT_EQ(Complete(last), "b");
+}
+
+TEST_F(FairSchedulerTest, ASerialQueueRunsOneItemAfterAnother) {
+   QueueSchedule& serial = Queue(16, true, 3);
+   EXPECT_EQ(Post(serial, "abc"), "a");
+   EXPECT_EQ(Post(serial, "d"), "");
+   EXPECT_EQ(Complete(serial), "b");
+   EXPECT_EQ(Complete(serial), "c");
+   EXPECT_EQ(Complete(serial), "d");
+   EXPECT_EQ(Complete(serial), "");
+   EXPECT_EQ(Post(serial, "e"), "e");
+}
+
+TEST_F(FairSchedulerTest, TheQueueWithTheLeastRunningGoesFirst) {
+   _scheduler.SetMaxThreads(2);
+   QueueSchedule& busy = Queue(16);
+   QueueSchedule& quiet = Queue(16);
+   EXPECT_EQ(Post(busy, "abcde"), "ab");
+   EXPECT_EQ(Post(quiet, "xy"), "");
+   EXPECT_EQ(Complete(busy), "x");  // nothing of it ran
+   EXPECT_EQ(Complete(busy), "c");  // now the other way round
+   EXPECT_EQ(Complete(quiet), "y");
+}
+
+TEST_F(FairSchedulerTest, WeightsDecideAmongQueuesThatRun) {
+   _scheduler.SetMaxThreads(2);
+   QueueSchedule& heavy = Queue(16, false, 3);
+   QueueSchedule& light = Queue(16, false, 1);
+   EXPECT_EQ(Post(heavy, "A"), "A");
+   EXPECT_EQ(Post(light, "a"), "a");
+   EXPECT_EQ(Post(heavy, "BCD"), "");
+   EXPECT_EQ(Post(light, "bcd"), "");
+   EXPECT_EQ(Complete(light), "b");
+   EXPECT_EQ(Complete(light), "c");
+   EXPECT_EQ(Complete(heavy), "B");
+   EXPECT_EQ(heavy.runningWeight, 3);
+   EXPECT_EQ(light.runningWeight, 1);
+}
+
+TEST_F(FairSchedulerTest, CountsReturnToWhereTheyWere) {
+   _scheduler.SetMaxThreads(40);
+   QueueSchedule& urgent = Queue(3);
+   QueueSchedule& tasks = Queue(20);
+   for (int round = 0; round < 3; ++round) {
+      // Every nine running tasks reserve one more thread.
+      EXPECT_EQ(Post(tasks, std::string(60, 't')).size(), 36u);
+      EXPECT_EQ(Post(urgent, "uuuuuuu").size(), 4u);
+      for (int i = 0; i < 7; ++i) {
+         Complete(urgent);
+      }
+      for (int i = 0; i < 60; ++i) {
+         Complete(tasks);
+      }
+      EXPECT_EQ(tasks.runningWeight, 0);
+      EXPECT_TRUE(tasks.pending.IsEmpty());
+   }
+   EXPECT_EQ(tasks.executionCount, 180u);
+}

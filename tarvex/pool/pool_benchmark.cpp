@@ -1,0 +1,196 @@
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <atomic>
+#include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/strand.hpp>
+#include <boost/asio/thread_pool.hpp>
+#include <chrono>
+#include <thread>
+#include <vector>
+
+#include "tarvex/config/config_factory.h"
+#include "tarvex/core/system_factory.h"
+
+namespace {
+
+using namespace Tarvex;
+using namespace Tarvex::System;
+using Clock = std::chrono::steady_clock;
+
+constexpr int kItems = 200'000;
+
+// A pool of eight workers. Made once: a pool lives until the process ends.
+ThreadPool* EightWorkers() {
+   static ThreadPool* const pool = [] {
+      Ref<Service::Config> config;
+      Ref<Service::Config::View> settings;
+      Service::CreateScratchConfig(config);
+      config->GetRootView(settings);
+      settings->Set("minThreads", 8);
+      settings->Set("maxThreads", 8);
+      auto* made = new Ref<ThreadPool>;
+      GetSystemFactorySafe()->CreateThreadPool(settings.Get(), *made);
+      return made->Get();
+   }();
+   return pool;
+}
+
+void WaitFor(std::atomic<int>& done, int count) {
+   while (done.load() < count) {
+      std::this_thread::yield();
+   }
+}
+
+// Posts the items from some threads and waits until all have run.
+template <typename Post>
+void PostFrom(benchmark::State& state, int posters, Post post) {
+   for (auto _ : state) {
+      std::atomic<int> done{0};
+      std::vector<std::thread> threads;
+      for (int i = 0; i < posters; ++i) {
+         threads.emplace_back([&] {
+            for (int item = 0; item < kItems / posters; ++item) {
+               post([&done] { done.fetch_add(1, std::memory_order_relaxed); });
+            }
+         });
+      }
+      for (auto& thread : threads) {
+         thread.join();
+      }
+      WaitFor(done, kItems / posters * posters);
+   }
+   state.SetItemsProcessed(state.iterations() * kItems);
+}
+
+template <int kPosters>
+void PoolOurs(benchmark::State& state) {
+   ThreadPool* pool = EightWorkers();
+   PostFrom(state, kPosters, [pool](auto work) { pool->PostLongTask(work); });
+}
+
+template <int kPosters>
+void PoolBaseline(benchmark::State& state) {
+   boost::asio::thread_pool pool(8);
+   PostFrom(state, kPosters, [&pool](auto work) { boost::asio::post(pool, work); });
+}
+
+void SerialOurs(benchmark::State& state) {
+   static WorkQueue* const queue = [] {
+      auto* made = new Ref<WorkQueue>;
+      EightWorkers()->CreateSerialWorkQueue({"serialBenchmark", 16, "", 1}, *made);
+      return made->Get();
+   }();
+   PostFrom(state, 1, [](auto work) { queue->Post(work); });
+}
+
+void SerialBaseline(benchmark::State& state) {
+   boost::asio::thread_pool pool(8);
+   auto strand = boost::asio::make_strand(pool);
+   PostFrom(state, 1, [&strand](auto work) { boost::asio::post(strand, work); });
+}
+
+// The 99th percentile of what an urgent item waits, as a rate.
+void MeasureUrgent(benchmark::State& state, bool fullPool) {
+   ThreadPool* pool = EightWorkers();
+   Ref<WorkQueue> urgent;
+   pool->GetWorkQueue("tarvexDefaultIOCompletionQueue", urgent);
+   std::atomic<bool> stop{false};
+   std::atomic<int> computing{0};
+   std::function<void()> compute = [&] {
+      for (const auto end = Clock::now() + std::chrono::milliseconds(20); Clock::now() < end;) {
+      }
+      if (stop) {
+         --computing;
+      } else {
+         pool->PostLongTask(compute);
+      }
+   };
+   for (int i = 0; fullPool && i < 20; ++i) {
+      ++computing;
+      pool->PostLongTask(compute);
+   }
+   std::vector<double> waits;
+   for (auto _ : state) {
+      std::this_thread::sleep_for(std::chrono::microseconds(500));
+      std::atomic<bool> ran{false};
+      const auto posted = Clock::now();
+      Clock::time_point began;
+      urgent->Post([&] {
+         began = Clock::now();
+         ran = true;
+         ran.notify_one();
+      });
+      ran.wait(false);
+      waits.push_back(std::chrono::duration<double>(began - posted).count());
+   }
+   stop = true;
+   while (computing > 0) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+   }
+   std::sort(waits.begin(), waits.end());
+   state.counters["items_per_second"] = 1 / waits[waits.size() * 99 / 100];
+}
+
+void UrgentOurs(benchmark::State& state) {
+   MeasureUrgent(state, true);
+}
+
+void UrgentBaseline(benchmark::State& state) {
+   MeasureUrgent(state, false);
+}
+
+constexpr int kTimers = 100'000;
+
+std::chrono::microseconds DelayOf(int i) {
+   return std::chrono::microseconds(1000 + i * 7919 % 50'000);
+}
+
+void TimerOurs(benchmark::State& state) {
+   ThreadPool* pool = EightWorkers();
+   for (auto _ : state) {
+      std::atomic<int> done{0};
+      std::vector<Ref<ScheduledItem>> timers(kTimers);
+      int cancelled = 0;
+      for (int i = 0; i < kTimers; ++i) {
+         pool->ScheduleLongTaskAfter([&](ScheduledItem*) { ++done; }, DelayOf(i).count(),
+                                     timers[i]);
+      }
+      for (int i = 0; i < kTimers; i += 2) {
+         cancelled += timers[i]->Cancel() ? 1 : 0;
+      }
+      WaitFor(done, kTimers - cancelled);
+   }
+   state.SetItemsProcessed(state.iterations() * kTimers);
+}
+
+void TimerBaseline(benchmark::State& state) {
+   boost::asio::thread_pool pool(8);
+   for (auto _ : state) {
+      std::atomic<int> done{0};
+      std::vector<std::unique_ptr<boost::asio::steady_timer>> timers(kTimers);
+      for (int i = 0; i < kTimers; ++i) {
+         timers[i] = std::make_unique<boost::asio::steady_timer>(pool, DelayOf(i));
+         timers[i]->async_wait([&](const boost::system::error_code&) { ++done; });
+      }
+      for (int i = 0; i < kTimers; i += 2) {
+         timers[i]->cancel();
+      }
+      WaitFor(done, kTimers);
+   }
+   state.SetItemsProcessed(state.iterations() * kTimers);
+}
+
+BENCHMARK(PoolOurs<1>)->Name("pool_1/ours")->UseRealTime();
+BENCHMARK(PoolBaseline<1>)->Name("pool_1/baseline")->UseRealTime();
+BENCHMARK(PoolOurs<8>)->Name("pool_8/ours")->UseRealTime();
+BENCHMARK(PoolBaseline<8>)->Name("pool_8/baseline")->UseRealTime();
+BENCHMARK(SerialOurs)->Name("serial/ours")->UseRealTime();
+BENCHMARK(SerialBaseline)->Name("serial/baseline")->UseRealTime();
+BENCHMARK(UrgentOurs)->Name("urgent/ours")->UseRealTime()->Iterations(2000);
+BENCHMARK(UrgentBaseline)->Name("urgent/baseline")->UseRealTime()->Iterations(2000);
+BENCHMARK(TimerOurs)->Name("timer/ours")->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(TimerBaseline)->Name("timer/baseline")->UseRealTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,346 @@
+#include "tarvex/pool/thread_pool_fair.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "tarvex/core/app.h"
+#include "tarvex/core/type_name.h"
+#include "tarvex/pool/work_item.h"
+#include "tarvex/pool/work_queue_impl.h"
+#include "tarvex/pool/work_scope.h"
+#include "tarvex/system/clock.h"
+#include "tarvex/system/thread_record.h"
+
+namespace Tarvex::System {
+
+using Service::Logger;
+using Service::LogTo;
+
+// A thread of the pool while it runs one of the loops: enlisted, named and counted.
+class ThreadPoolFair::LoopThread {
+public:
+   LoopThread(ThreadPoolFair* pool, const char* kind, std::atomic<int32_t>* count)
+         : _pool(pool), _count(count) {
+      pool->EnlistThread();
+      pool->_threadControl->SetThreadName(pool->_settings.threadNamePrefix + kind);
+      if (_count) {
+         ++*_count;
+      }
+   }
+   LoopThread(const LoopThread&) = delete;
+   LoopThread& operator=(const LoopThread&) = delete;
+   ~LoopThread() {
+      if (_count) {
+         --*_count;
+      }
+      _pool->DelistThread();
+   }
+
+private:
+   const Ref<ThreadPoolFair> _pool;
+   std::atomic<int32_t>* _count;
+};
+
+ThreadPoolFair::ThreadPoolFair(Service::Config::View* view, ThreadControl* control)
+      : _threadControl(control),
+        _logger(Service::CreateLogger("ThreadPool")),
+        _settings([&] {
+           ThreadPoolSettings settings;
+           settings.Read(view, _logger.Get());
+           return settings;
+        }()),
+        _ioService(_settings.ioThreads),
+        _ioWork(boost::asio::make_work_guard(_ioService)),
+        _dispatcher(_logger.Get(), _settings.reservationRatio,
+                    [this] { StartThread([this] { RunWorker(); }); }),
+        _workBinder(new ThreadPoolFairWorkBinder) {
+   _threadControl->Configure(view);
+}
+
+void ThreadPoolFair::Start() {
+   _dispatcher.SetMaxThreads(_settings.maxThreads);
+   CreateFairWorkQueue({"tarvexDefaultIOCompletionQueue", 4, "tarvexDefaultIOCompletionQueue", 1},
+                       _ioCompletionQueue);
+   CreateFairWorkQueue({"tarvexDefaultIOQueue", 8, "tarvexDefaultIOCompletionQueue", 1}, _ioQueue);
+   CreateFairWorkQueue({"tarvexDefaultLongTaskQueue", 16, "tarvexDefaultIOQueue", 1},
+                       _longTaskQueue);
+   if (!_settings.initSingleThreaded) {
+      SpawnInitialThreads(std::max(_settings.minThreads, 1));
+   }
+   LogTo(_logger.Get(), Logger::kTrivia, "Thread pool launched");
+}
+
+void ThreadPoolFair::StartThread(const Functor<void>& body) {
+   // Counted before the thread runs, so that a stop waits for it.
+   ++_runningLoops;
+   try {
+      Ref<Thread> thread;
+      _threadControl->CreateThread(
+            [pool = Ref<ThreadPoolFair>(this), body] {
+               body();
+               --pool->_runningLoops;
+            },
+            static_cast<int32_t>(_settings.stackSizeKb), thread);
+   } catch (...) {
+      --_runningLoops;
+      throw;
+   }
+}
+
+void ThreadPoolFair::SpawnInitialThreads(int32_t workers) {
+   if (!_threadsPending.exchange(false)) {
+      return;
+   }
+   for (int32_t i = 0; i < workers; ++i) {
+      _dispatcher.AddWorker();
+   }
+   for (int32_t i = 0; i < _settings.ioThreads; ++i) {
+      StartThread([this] { RunIo(); });
+   }
+   LogTo(_logger.Get(), Logger::kInfo,
+         "Thread pool fair initial threads spawned. IO: %1, Min workers: %2, Max workers: %3, "
+         "Reservation ratio: %4",
+         _settings.ioThreads, _settings.minThreads, _settings.maxThreads,
+         _settings.reservationRatio);
+}
+
+void ThreadPoolFair::Enqueue(WorkItem* item) {
+   if (_threadsPending.load(std::memory_order_relaxed)) [[unlikely]] {
+      SpawnInitialThreads(1);
+   }
+   _dispatcher.Post(item);
+}
+
+boost::asio::io_context& ThreadPoolFair::UseIoContext() {
+   if (_threadsPending.load(std::memory_order_relaxed)) [[unlikely]] {
+      SpawnInitialThreads(1);
+   }
+   return _ioService;
+}
+
+void ThreadPoolFair::RunIo() {
+   const LoopThread thread(this, "IO", &_runningIoThreads);
+   LogTo(_logger.Get(), Logger::kInfo, "Entering IO thread loop");
+   while (!_stopped) {
+      _ioService.run();
+   }
+}
+
+void ThreadPoolFair::RunPoll(PollContainer* container) {
+   const LoopThread thread(this, "poll", nullptr);
+   container->Run();
+}
+
+void ThreadPoolFair::RunWorker() {
+   const LoopThread thread(this, "worker", &_runningWorkers);
+   LogTo(_logger.Get(), Logger::kInfo, "Entering worker thread loop");
+   WorkItem* item = nullptr;
+   while ((item = _dispatcher.Get(item))) {
+      RunItem(item);
+   }
+}
+
+void ThreadPoolFair::RunItem(WorkItem* item) {
+   const WorkScope scope(*item);
+   if (!_settings.catchWorkItemExceptions) {
+      item->callback();
+      item->callback = nullptr;
+      return;
+   }
+   try {
+      item->callback();
+      item->callback = nullptr;
+      return;
+   } catch (const Throwable& exception) {
+      LogTo(_logger.Get(), Logger::kPanic, "Worker: Unhandled exception: %1", &exception);
+      exception.Dump();
+   } catch (const std::exception& exception) {
+      LogTo(_logger.Get(), Logger::kPanic, "Worker: Unhandled exception:\n%1, %2",
+            GetTypeName(typeid(exception)), exception.what());
+   } catch (...) {
+      LogTo(_logger.Get(), Logger::kPanic, "Worker: Unhandled exception of unknown type");
+   }
+}
+
+bool ThreadPoolFair::RunAsWorker() {
+   if (!_dispatcher.RegisterWorker()) {
+      return !_stopped;
+   }
+   ++_runningLoops;
+   const ScopeGuard leave([this] { --_runningLoops; });
+   RunWorker();
+   return false;
+}
+
+void ThreadPoolFair::EnlistThread() {
+   ThreadRecord& record = threadRecord;
+   if (record.enlistCount < 1) {
+      IncRef();
+      record.pool = this;
+      record.poolState = PoolState::kAttached;
+      record.enlistCount = 1;
+      _threadControl->InitThread();
+      RunThreadEnlistCallbacks();
+      LogTo(_logger.Get(), Logger::kInfo, "Thread enlisted");
+   } else {
+      ++record.enlistCount;
+   }
+   record.poolState = PoolState::kEnlisted;
+}
+
+void ThreadPoolFair::DelistThread() {
+   ThreadRecord& record = threadRecord;
+   if (record.enlistCount < 1) {
+      return;
+   }
+   if (record.enlistCount == 1) {
+      record.poolState = PoolState::kLeaving;
+      RunThreadDelistCallbacks();
+      _threadControl->ExitThread();
+      LogTo(_logger.Get(), Logger::kInfo, "Thread delisted");
+      record.poolState = PoolState::kNotAttached;
+      record.enlistCount = 0;
+      std::exchange(record.pool, nullptr)->DecRef();
+      return;
+   }
+   --record.enlistCount;
+}
+
+void ThreadPoolFair::Stop() {
+   _threadControl->Shutdown();
+   _stopped = true;
+   std::vector<Ref<PollContainer>> containers;
+   Ref<MainThreadQueue> mainThreadQueue;
+   {
+      const Synchronized lock(this);
+      _ioWork.reset();
+      containers.swap(_pollContainers);
+      mainThreadQueue = _mainThreadQueue;
+   }
+   _ioService.stop();
+   _dispatcher.Stop();
+   for (const auto& container : containers) {
+      container->Stop();
+   }
+   if (mainThreadQueue) {
+      mainThreadQueue->Stop();
+   }
+}
+
+bool ThreadPoolFair::StopAndWait(int64_t timeout) {
+   Stop();
+   // A worker that stops its own pool cannot wait for itself.
+   const int32_t own = threadRecord.currentWorkQueue ? 1 : 0;
+   const int64_t deadline = GetMonotonicTime() + std::max<int64_t>(timeout, 0);
+   while (_runningLoops > own) {
+      if (GetMonotonicTime() >= deadline) {
+         return false;
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+   }
+   return true;
+}
+
+void ThreadPoolFair::CreateThread(const Functor<void>& body, const std::string& name,
+                                  Ref<Thread>& out) {
+   _threadControl->CreateThread(
+         [pool = Ref<ThreadPoolFair>(this), body, name] {
+            pool->EnlistThread();
+            const ScopeGuard leave([&] { pool->DelistThread(); });
+            pool->_threadControl->SetThreadName(name);
+            body();
+         },
+         static_cast<int32_t>(_settings.stackSizeKb), out);
+}
+
+void ThreadPoolFair::GetThreadLimits(ThreadLimits& out) {
+   const Synchronized lock(this);
+   out = _settings.limits;
+}
+
+void ThreadPoolFair::SetThreadLimits(const ThreadLimits& limits) {
+   LogTo(_logger.Get(), Logger::kInfo, "Thread limits update requested - taskMin: %1, taskMax: %2",
+         limits.TaskMin, limits.TaskMax);
+   int32_t minThreads;
+   int32_t maxThreads;
+   {
+      const Synchronized lock(this);
+      CheckThreadLimits(_settings.limits, limits);
+      minThreads = _settings.GetThreads(limits.TaskMin);
+      // Derived from tasks, the configured maximum may come out a little lower than it is.
+      maxThreads = std::max(_settings.GetThreads(limits.TaskMax), _settings.maxThreads);
+      _dispatcher.SetMaxThreads(maxThreads);
+      _settings.limits = limits;
+      _settings.minThreads = minThreads;
+      _settings.maxThreads = maxThreads;
+   }
+   for (int32_t missing = minThreads - _runningWorkers; missing > 0; --missing) {
+      _dispatcher.AddWorker();
+   }
+   LogTo(_logger.Get(), Logger::kInfo, "Thread limits updated - Min workers: %1, Max workers: %2",
+         minThreads, maxThreads);
+}
+
+std::string ThreadPoolFair::ToString() const {
+   auto* self = const_cast<ThreadPoolFair*>(this);
+   const int32_t idle = self->_dispatcher.GetStats().idle;
+   const Synchronized lock(this);
+   return ASPrint("ThreadPoolFair[idle:%1, busy:%2, queues:%3]", idle,
+                  _runningWorkers.load() - idle, _queues.size());
+}
+
+void ThreadPoolFair::GetStats(PerfCounter::LwStatsBuilder& builder) {
+   const WorkDispatcher::Stats stats = _dispatcher.GetStats();
+   int32_t minThreads, maxThreads;
+   size_t queues;
+   {
+      const Synchronized lock(this);
+      minThreads = _settings.minThreads;
+      maxThreads = _settings.maxThreads;
+      queues = _queues.size();
+   }
+   builder.Push("ThreadPool/Tarvex");
+   const std::pair<const char*, int64_t> values[] = {
+         {"BusyThreads", _runningWorkers - stats.idle},
+         {"RunningThreads", _runningWorkers},
+         {"IdleThreads", stats.idle},
+         {"MinThreads", minThreads},
+         {"MaxThreads", maxThreads},
+         {"IOThreads", _runningIoThreads},
+         {"QueueExec", stats.ready},
+         {"QueueInput", 0},  // posted items go on to their queues at once
+         {"Queues", static_cast<int64_t>(queues)},
+         {"Priorities", stats.levels},
+   };
+   for (const auto& [name, value] : values) {
+      builder.Insert(name, value);
+   }
+   builder.Pop();
+}
+
+ThreadPoolFair* ThreadPoolFair::GetCurrent() {
+   auto* pool = dynamic_cast<ThreadPoolFair*>(GetThreadPoolOrApps());
+   if (!pool) {
+      throw WrongThreadException();
+   }
+   return pool;
+}
+
+ThreadPool* GetThreadPool() {
+   return threadRecord.pool;
+}
+
+ThreadPool* GetThreadPoolOrApps() {
+   if (threadRecord.pool) {
+      return threadRecord.pool;
+   }
+   Service::App* app = Service::GetApp();
+   return app ? app->GetThreadPool() : nullptr;
+}
+
+bool IsEnlisted() {
+   return threadRecord.poolState == PoolState::kEnlisted;
+}
+
+}  // namespace Tarvex::System

@@ -1,0 +1,135 @@
+#pragma once
+
+#include <atomic>
+#include <boost/asio/executor_work_guard.hpp>
+#include <boost/asio/io_context.hpp>
+#include <map>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "tarvex/core/config.h"
+#include "tarvex/core/lockable_impl.h"
+#include "tarvex/core/logger.h"
+#include "tarvex/core/thread_pool.h"
+#include "tarvex/pool/main_thread_queue.h"
+#include "tarvex/pool/poll_container.h"
+#include "tarvex/pool/work_binder.h"
+#include "tarvex/pool/work_dispatcher.h"
+
+namespace Tarvex::System {
+
+// What the configuration says about a pool ("tarvex/threadPool").
+struct ThreadPoolSettings {
+   int32_t ioThreads = 2;
+   int32_t reservationRatio = 9;
+   int32_t minThreads = 0;
+   int32_t maxThreads = 0;
+   ThreadLimits limits;
+   int64_t stackSizeKb = 256;
+   std::string threadNamePrefix;
+   bool catchWorkItemExceptions = false;
+   bool initSingleThreaded = false;
+
+   // The view may be null. Values out of range are corrected, with a warning.
+   void Read(Service::Config::View* view, Service::Logger* logger);
+   // The workers that a number of tasks needs beside those kept for urgent work.
+   int32_t GetThreads(int32_t tasks) const { return tasks + 2 + tasks / (reservationRatio + 1); }
+};
+
+// The pool that serves its queues fairly. Its threads hold it, and so do its queues: a pool lives
+// until the process ends. Lock order: the pool's lock, then the dispatcher's or a poll container's.
+class ThreadPoolFair : public LockableObjectImpl, public virtual ThreadPool {
+public:
+   ThreadPoolFair(Service::Config::View* view, ThreadControl* control);
+   // Makes the default queues and, unless configured to wait for the first work, the threads.
+   void Start();
+
+   // The calling thread's pool, or the application's. WrongThreadException when there is none.
+   static ThreadPoolFair* GetCurrent();
+
+   void Enqueue(WorkItem* item);
+   WorkDispatcher& GetDispatcher() { return _dispatcher; }
+   ThreadPoolWorkBinder* GetWorkBinder() { return _workBinder.Get(); }
+   // The I/O service; the second also makes sure that threads run it.
+   boost::asio::io_context& GetIoContext() { return UseIoContext(); }
+   boost::asio::io_context& UseIoContext();
+
+   std::string ToString() const override;
+   void GetStats(PerfCounter::LwStatsBuilder& builder) override;
+
+   WorkQueue* GetLongTaskQueue() override { return _longTaskQueue.Get(); }
+   WorkQueue* GetIoQueue() override { return _ioQueue.Get(); }
+   WorkQueue* GetMainThreadQueue() override;
+   void GetWorkQueue(const std::string& name, Ref<WorkQueue>& out) override;
+   WorkQueue* GetCurrentWorkQueue() override;
+   void* ReservedA() override { return nullptr; }
+   void CreateFairWorkQueue(const WorkQueueSpec& spec, Ref<WorkQueue>& out) override;
+   void CreateSerialWorkQueue(const WorkQueueSpec& spec, Ref<WorkQueue>& out) override;
+   void RemoveWorkQueue(const std::string& name, Ref<WorkQueue>& out) override;
+   void PostLongTask(const Functor<void>& callback) override;
+   void PostCompletion(Exception* exception, int32_t count,
+                       const Functor<void, Exception*, int32_t>& callback) override;
+   void ScheduleLongTaskAfter(const Functor<void, ScheduledItem*>& callback, int64_t delay,
+                              Ref<ScheduledItem>& out) override;
+   void ScheduleIoAfter(const Functor<void, ScheduledItem*>& callback, int64_t delay,
+                        Ref<ScheduledItem>& out) override;
+   void WaitOnHandle(const Functor<void>& callback, uint32_t handle,
+                     Ref<ScheduledItem>& out) override;
+   void WaitOnHandleKind1(const Functor<void>& callback, uint32_t handle,
+                          Ref<ScheduledItem>& out) override;
+   void WaitOnHandleKind2(const Functor<void>& callback, uint32_t handle,
+                          Ref<ScheduledItem>& out) override;
+   void WaitOnHandleKind1Completion(const Functor<void, Exception*, int32_t>& callback,
+                                    uint32_t handle, Ref<ScheduledItem>& out) override;
+   void WaitOnHandleKind2Completion(const Functor<void, Exception*, int32_t>& callback,
+                                    uint32_t handle, Ref<ScheduledItem>& out) override;
+   void EnlistThread() override;
+   void DelistThread() override;
+   bool RunAsWorker() override;
+   void RunMainThreadQueue() override;
+   void Stop() override;
+   bool IsStopped() override { return _stopped; }
+   bool StopAndWait(int64_t timeout) override;
+   void CreateThread(const Functor<void>& body, const std::string& name, Ref<Thread>& out) override;
+   void GetThreadLimits(ThreadLimits& out) override;
+   void SetThreadLimits(const ThreadLimits& limits) override;
+
+private:
+   class LoopThread;
+
+   void CreateQueue(const WorkQueueSpec& spec, bool serial, Ref<WorkQueue>& out);
+   Ref<WorkQueue> ResolveCompletionQueue(const WorkQueueSpec& spec);
+   void SpawnInitialThreads(int32_t workers);
+   void StartThread(const Functor<void>& body);
+   void RunIo();
+   void RunPoll(PollContainer* container);
+   void RunWorker();
+   void RunItem(WorkItem* item);
+   void Watch(const Functor<void>& callback, uint32_t handle, int32_t kind, WorkQueue* queue,
+              Ref<ScheduledItem>& out);
+
+   const Ref<ThreadControl> _threadControl;
+   const Ref<Service::Logger> _logger;
+   ThreadPoolSettings _settings;
+   boost::asio::io_context _ioService;
+   std::optional<boost::asio::executor_work_guard<boost::asio::io_context::executor_type>> _ioWork;
+   WorkDispatcher _dispatcher;
+   const Ref<ThreadPoolFairWorkBinder> _workBinder;
+
+   std::atomic<int32_t> _runningWorkers{0};
+   std::atomic<int32_t> _runningIoThreads{0};
+   std::atomic<int32_t> _runningLoops{0};  // of every kind
+   std::atomic<bool> _threadsPending{true};
+   std::atomic<bool> _stopped{false};
+
+   // Guarded by the pool's lock, but for the three queues, which Start makes for good.
+   std::map<std::string, Ref<WorkQueue>> _queues;
+   std::vector<Ref<PollContainer>> _pollContainers;
+   Ref<MainThreadQueue> _mainThreadQueue;
+   Ref<WorkQueue> _longTaskQueue;
+   Ref<WorkQueue> _ioQueue;
+   Ref<WorkQueue> _ioCompletionQueue;
+};
+
+}  // namespace Tarvex::System

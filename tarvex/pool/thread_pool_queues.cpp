@@ -1,0 +1,180 @@
+#include <algorithm>
+#include <memory>
+
+#include "tarvex/pool/scheduled_item.h"
+#include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/pool/work_queue_impl.h"
+#include "tarvex/system/thread_record.h"
+
+// The queues of the pool and the handles that it watches.
+namespace Tarvex::System {
+
+using Service::Logger;
+using Service::LogTo;
+
+void ThreadPoolFair::CreateFairWorkQueue(const WorkQueueSpec& spec, Ref<WorkQueue>& out) {
+   CreateQueue(spec, false, out);
+}
+
+void ThreadPoolFair::CreateSerialWorkQueue(const WorkQueueSpec& spec, Ref<WorkQueue>& out) {
+   CreateQueue(spec, true, out);
+}
+
+void ThreadPoolFair::CreateQueue(const WorkQueueSpec& spec, bool serial, Ref<WorkQueue>& out) {
+   // A weight below 1 would let a serial queue run two items at once.
+   if (spec.name.empty() || spec.priority < 0 || spec.priority >= FairScheduler::kLevels ||
+       spec.itemWeight < 1) {
+      throw InvalidArgumentException();
+   }
+   const Synchronized lock(this);
+   if (_queues.contains(spec.name)) {
+      LogTo(_logger.Get(), Logger::kError, "Queue creation failed. Queue[%1] already exists.",
+            spec.name);
+      throw AlreadyExistsException("Queue : " + spec.name);
+   }
+   const Ref<WorkQueue> completionQueue = ResolveCompletionQueue(spec);
+   PriorityInfo* level = _dispatcher.RunLocked(
+         [&](FairScheduler& scheduler) { return scheduler.GetLevel(spec.priority); });
+   const Ref<WorkQueue> queue(
+         new WorkQueueImpl(spec, serial, completionQueue.Get(), this, level, _logger.Get()));
+   _queues.emplace(spec.name, queue);
+   out = queue;
+}
+
+Ref<WorkQueue> ThreadPoolFair::ResolveCompletionQueue(const WorkQueueSpec& spec) {
+   if (spec.completionQueue == spec.name) {
+      return nullptr;
+   }
+   if (!spec.completionQueue.empty()) {
+      const auto found = _queues.find(spec.completionQueue);
+      if (found == _queues.end()) {
+         throw InvalidArgumentException("Completion queue does not exist");
+      }
+      return found->second;
+   }
+   if (spec.priority < 4) {
+      throw InvalidArgumentException("Completion queue not specified for high priority queue.");
+   }
+   return spec.priority <= 8 ? _ioCompletionQueue : spec.priority <= 16 ? _ioQueue : _longTaskQueue;
+}
+
+void ThreadPoolFair::GetWorkQueue(const std::string& name, Ref<WorkQueue>& out) {
+   const Synchronized lock(this);
+   const auto found = _queues.find(name);
+   out = found == _queues.end() ? nullptr : found->second;
+}
+
+void ThreadPoolFair::RemoveWorkQueue(const std::string& name, Ref<WorkQueue>& out) {
+   Ref<WorkQueue> removed;
+   {
+      const Synchronized lock(this);
+      if (const auto found = _queues.find(name); found != _queues.end()) {
+         removed = found->second;
+         _queues.erase(found);
+      }
+   }
+   LogTo(_logger.Get(), Logger::kInfo,
+         removed ? "Work queue %1 removed." : "Queue removal failed. Queue[%1] does not exists.",
+         name);
+   out = removed;
+}
+
+WorkQueue* ThreadPoolFair::GetCurrentWorkQueue() {
+   if (!IsEnlisted()) {
+      throw WrongThreadException();
+   }
+   return threadRecord.currentWorkQueue ? threadRecord.currentWorkQueue : _longTaskQueue.Get();
+}
+
+void ThreadPoolFair::PostLongTask(const Functor<void>& callback) {
+   _longTaskQueue->Post(callback);
+}
+
+void ThreadPoolFair::PostCompletion(Exception* exception, int32_t count,
+                                    const Functor<void, Exception*, int32_t>& callback) {
+   _ioQueue->Post([error = std::shared_ptr<Exception>(exception), count, callback] {
+      callback(error.get(), count);
+   });
+}
+
+void ThreadPoolFair::ScheduleLongTaskAfter(const Functor<void, ScheduledItem*>& callback,
+                                           int64_t delay, Ref<ScheduledItem>& out) {
+   _longTaskQueue->ScheduleAfter(callback, delay, out);
+}
+
+void ThreadPoolFair::ScheduleIoAfter(const Functor<void, ScheduledItem*>& callback, int64_t delay,
+                                     Ref<ScheduledItem>& out) {
+   _ioQueue->ScheduleAfter(callback, delay, out);
+}
+
+void ThreadPoolFair::Watch(const Functor<void>& callback, uint32_t handle, int32_t kind,
+                           WorkQueue* queue, Ref<ScheduledItem>& out) {
+   const Ref<PollableItem> item(new PollableItem(handle, kind, queue, callback));
+   Ref<PollContainer> container;
+   {
+      const Synchronized lock(this);
+      if (_stopped) {
+         out = new CancellableItem([] { return true; });
+         return;
+      }
+      const auto found =
+            std::find_if(_pollContainers.begin(), _pollContainers.end(),
+                         [&](const auto& candidate) { return candidate->Add(item.Get()); });
+      if (found != _pollContainers.end()) {
+         container = *found;
+      } else {
+         container = new PollContainer(_threadControl.Get());
+         container->Add(item.Get());
+         StartThread([this, container] { RunPoll(container.Get()); });
+         _pollContainers.push_back(container);
+      }
+   }
+   out = new CancellableItem([container, item] { return container->Cancel(item.Get()); });
+}
+
+void ThreadPoolFair::WaitOnHandle(const Functor<void>& callback, uint32_t handle,
+                                  Ref<ScheduledItem>& out) {
+   Watch(callback, handle, 0, _longTaskQueue.Get(), out);
+}
+
+void ThreadPoolFair::WaitOnHandleKind1(const Functor<void>& callback, uint32_t handle,
+                                       Ref<ScheduledItem>& out) {
+   Watch(callback, handle, 1, _longTaskQueue.Get(), out);
+}
+
+void ThreadPoolFair::WaitOnHandleKind2(const Functor<void>& callback, uint32_t handle,
+                                       Ref<ScheduledItem>& out) {
+   Watch(callback, handle, 2, _longTaskQueue.Get(), out);
+}
+
+void ThreadPoolFair::WaitOnHandleKind1Completion(const Functor<void, Exception*, int32_t>& callback,
+                                                 uint32_t handle, Ref<ScheduledItem>& out) {
+   Watch([callback] { callback(nullptr, 0); }, handle, 1, _ioQueue.Get(), out);
+}
+
+void ThreadPoolFair::WaitOnHandleKind2Completion(const Functor<void, Exception*, int32_t>& callback,
+                                                 uint32_t handle, Ref<ScheduledItem>& out) {
+   Watch([callback] { callback(nullptr, 0); }, handle, 2, _ioQueue.Get(), out);
+}
+
+WorkQueue* ThreadPoolFair::GetMainThreadQueue() {
+   const Synchronized lock(this);
+   return _mainThreadQueue.Get();
+}
+
+void ThreadPoolFair::RunMainThreadQueue() {
+   const Ref<MainThreadQueue> queue(new MainThreadQueue(_ioQueue.Get()));
+   {
+      const Synchronized lock(this);
+      if (_stopped) {
+         return;
+      }
+      _mainThreadQueue = queue;
+   }
+   LogTo(_logger.Get(), Logger::kInfo, "Main thread queue created.");
+   EnlistThread();
+   const ScopeGuard leave([this] { DelistThread(); });
+   queue->Run();
+}
+
+}  // namespace Tarvex::System

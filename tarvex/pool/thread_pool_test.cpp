@@ -1,0 +1,471 @@
+#include "tarvex/core/thread_pool.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <future>
+#include <limits>
+#include <set>
+#include <thread>
+#include <vector>
+
+#include "tarvex/config/config_factory.h"
+#include "tarvex/core/logger.h"
+#include "tarvex/core/system_factory.h"
+#include "tarvex/platform/wait.h"
+#include "tarvex/pool/completion_waiter.h"
+#include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/system/thread_control.h"
+
+using namespace Tarvex;
+using namespace Tarvex::System;
+
+namespace {
+
+using Settings = std::vector<std::pair<std::string, std::string>>;
+
+// Pools live until the process ends, so they stay reachable.
+std::vector<Ref<ThreadPool>>& Pools() {
+   static auto* const pools = new std::vector<Ref<ThreadPool>>;
+   return *pools;
+}
+
+// A view ends with its configuration, so that is kept as well.
+Ref<Service::Config::View> MakeView(const Settings& settings) {
+   static Ref<Service::Config> config;
+   Ref<Service::Config::View> view;
+   Service::CreateScratchConfig(config);
+   config->GetRootView(view);
+   for (const auto& [key, value] : settings) {
+      view->Set(key, value);
+   }
+   return view;
+}
+
+ThreadPool* MakePool(const Settings& settings = {}) {
+   Ref<ThreadPool> pool;
+   GetSystemFactorySafe()->CreateThreadPool(MakeView(settings).Get(), pool);
+   Pools().push_back(pool);
+   return pool.Get();
+}
+
+class ThreadPoolTest : public testing::Test {
+protected:
+   ~ThreadPoolTest() override {
+      if (_pool) {
+         EXPECT_TRUE(_pool->StopAndWait(10'000'000));
+      }
+   }
+
+   ThreadPool* Start(const Settings& settings = {}) { return _pool = MakePool(settings); }
+
+   // Runs the function on the queue and waits for it.
+   template <typename Function>
+   void Run(WorkQueue* queue, Function function) {
+      std::promise<void> done;
+      queue->Post([&] {
+         function();
+         done.set_value();
+      });
+      done.get_future().wait();
+   }
+
+   ThreadPool* _pool = nullptr;
+};
+
+void WaitUntil(const std::function<bool()>& condition) {
+   for (int i = 0; i < 10'000 && !condition(); ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+   }
+   ASSERT_TRUE(condition());
+}
+
+}  // namespace
+
+TEST_F(ThreadPoolTest, RunsEverythingOnceWithThePostersOperationId) {
+   Start();
+   constexpr int kPosters = 8, kEach = 3000;
+   std::vector<std::atomic<int>> runs(kPosters * kEach);
+   std::atomic<int> wrongIds{0}, done{0};
+   std::vector<std::thread> posters;
+   for (int poster = 0; poster < kPosters; ++poster) {
+      posters.emplace_back([&, poster] {
+         const std::string id = "op" + std::to_string(poster);
+         Service::SetLogContext("opId", id);
+         for (int i = 0; i < kEach; ++i) {
+            (i % 2 ? _pool->GetIoQueue() : _pool->GetLongTaskQueue())->Post([&, id, poster, i] {
+               wrongIds += Service::GetLogContext("opId") != id;
+               ++runs[poster * kEach + i];
+               ++done;
+            });
+         }
+      });
+   }
+   for (auto& poster : posters) {
+      poster.join();
+   }
+   WaitUntil([&] { return done == kPosters * kEach; });
+   for (const auto& count : runs) {
+      ASSERT_EQ(count, 1);
+   }
+   EXPECT_EQ(wrongIds, 0);
+}
+
+TEST_F(ThreadPoolTest, ASerialQueueKeepsOrderUnderManyPosters) {
+   Start();
+   Ref<WorkQueue> queue;
+   _pool->CreateSerialWorkQueue({"serial", 16, "", 1}, queue);
+   constexpr int kPosters = 8, kEach = 2000;
+   std::atomic<int> inside{0}, overlaps{0}, done{0};
+   int last[kPosters] = {};  // only touched by the queue's items
+   std::atomic<int> disorder{0};
+   std::vector<std::thread> posters;
+   for (int poster = 0; poster < kPosters; ++poster) {
+      posters.emplace_back([&, poster] {
+         for (int i = 1; i <= kEach; ++i) {
+            queue->Post([&, poster, i] {
+               overlaps += ++inside != 1;
+               disorder += last[poster] != i - 1;
+               last[poster] = i;
+               --inside;
+               ++done;
+            });
+         }
+      });
+   }
+   for (auto& poster : posters) {
+      poster.join();
+   }
+   WaitUntil([&] { return done == kPosters * kEach; });
+   EXPECT_EQ(overlaps, 0);
+   EXPECT_EQ(disorder, 0);
+}
+
+TEST_F(ThreadPoolTest, UrgentWorkGetsInWhileTasksFillThePool) {
+   Start();
+   std::atomic<bool> release{false};
+   std::atomic<int> blocked{0}, left{0};
+   for (int i = 0; i < 30; ++i) {
+      _pool->PostLongTask([&] {
+         ++blocked;
+         release.wait(false);
+         ++left;
+      });
+   }
+   // Three of thirteen workers stay free for the two more urgent levels.
+   WaitUntil([&] { return blocked == 10; });
+   std::atomic<bool> ran{false};
+   Run(_pool->GetIoQueue(), [&] { ran = true; });
+   EXPECT_TRUE(ran);
+   EXPECT_EQ(blocked, 10);
+   release = true;
+   release.notify_all();
+   WaitUntil([&] { return left == 30; });
+}
+
+TEST_F(ThreadPoolTest, QueuesAreNamedOnceAndCompleteWhereTheySay) {
+   Start();
+   Ref<WorkQueue> queue, completion;
+   const auto create = [&](const WorkQueueSpec& spec) { _pool->CreateFairWorkQueue(spec, queue); };
+   const WorkQueueSpec refused[] = {{"", 16, "", 1},  {"a", 26, "", 1}, {"a", -1, "", 1},
+                                    {"a", 16, "", 0}, {"a", 3, "", 1},  {"a", 16, "none", 1}};
+   for (const auto& spec : refused) {
+      EXPECT_THROW(create(spec), InvalidArgumentException) << spec.name << spec.priority;
+   }
+   const std::pair<WorkQueueSpec, std::string> accepted[] = {
+         {{"p3", 3, "p3", 1}, "p3"},
+         {{"p8", 8, "", 1}, "tarvexDefaultIOCompletionQueue"},
+         {{"p9", 9, "", 1}, "tarvexDefaultIOQueue"},
+         {{"p25", 25, "", 1}, "tarvexDefaultLongTaskQueue"},
+         {{"own", 16, "p9", 1}, "p9"},
+   };
+   for (const auto& [spec, expected] : accepted) {
+      create(spec);
+      queue->GetCompletionQueue(completion);
+      EXPECT_EQ(completion->GetName(), expected);
+   }
+   EXPECT_THROW(create({"own", 16, "", 1}), AlreadyExistsException);
+   EXPECT_EQ(queue->ToString(), "WorkQueue.own, type = fair, priority = 16 , itemWeight = 1");
+
+   Ref<WorkQueue> removed, found;
+   _pool->RemoveWorkQueue("own", removed);
+   _pool->GetWorkQueue("own", found);
+   EXPECT_FALSE(found);
+   Run(removed.Get(), [&] { EXPECT_EQ(_pool->GetCurrentWorkQueue(), removed.Get()); });
+   EXPECT_THROW(_pool->GetCurrentWorkQueue(), WrongThreadException);
+}
+
+TEST_F(ThreadPoolTest, StartsThreadsWithTheFirstWorkOrTimerWhenToldTo) {
+   Start({{"initSingleThreaded", "true"}});
+   std::atomic<bool> fired{false};
+   Ref<ScheduledItem> timer;
+   _pool->ScheduleLongTaskAfter([&](ScheduledItem*) { fired = true; }, 1000, timer);
+   WaitUntil([&] { return fired.load(); });
+}
+
+TEST_F(ThreadPoolTest, GoesOnAfterAnExceptionWhenToldTo) {
+   Start({{"catchWorkItemExceptions", "true"}, {"minThreads", "2"}, {"maxThreads", "2"}});
+   for (int i = 0; i < 20; ++i) {
+      _pool->PostLongTask([i] {
+         if (i % 2) {
+            throw IOException("lost");
+         }
+         throw 7;
+      });
+   }
+   bool ran = false;
+   Run(_pool->GetLongTaskQueue(), [&] { ran = true; });
+   EXPECT_TRUE(ran);
+}
+
+TEST_F(ThreadPoolTest, SettingsAndLimits) {
+   const auto read = [](const Settings& settings) {
+      ThreadPoolSettings result;
+      result.Read(MakeView(settings).Get(), Service::GetDefaultLoggerSafe());
+      return result;
+   };
+   const struct {
+      Settings settings;
+      int32_t minThreads, maxThreads, taskMin, taskMax;
+      int64_t stack;
+   } cases[] = {
+         {{}, 4, 13, 2, 10, 256},
+         {{{"minThreads", "4"}, {"maxThreads", "13"}}, 4, 13, 1, 10, 256},
+         {{{"TaskMin", "2"}, {"TaskMax", "10"}, {"ThreadStackSizeKb", "0"}}, 4, 13, 2, 10, 256},
+         {{{"ThreadStackSizeKb", "4096"}, {"reservationRatio", "-1"}}, 4, 13, 2, 10, 2048},
+         {{{"ThreadStackSizeKb", "-1"}}, 4, 13, 2, 10, 32},
+   };
+   for (const auto& test : cases) {
+      const ThreadPoolSettings settings = read(test.settings);
+      EXPECT_EQ(settings.minThreads, test.minThreads);
+      EXPECT_EQ(settings.maxThreads, test.maxThreads);
+      EXPECT_EQ(settings.limits.TaskMin, test.taskMin);
+      EXPECT_EQ(settings.limits.TaskMax, test.taskMax);
+      EXPECT_EQ(settings.stackSizeKb, test.stack);
+   }
+
+   Start({{"minThreads", "4"}, {"maxThreads", "13"}});
+   ThreadLimits limits;
+   _pool->GetThreadLimits(limits);
+   EXPECT_NO_THROW(_pool->SetThreadLimits(limits));
+   limits.TaskMax = 9;
+   EXPECT_THROW(_pool->SetThreadLimits(limits), InvalidArgumentException);
+   limits.TaskMax = 20;
+   limits.TaskMin = 18;
+   _pool->SetThreadLimits(limits);
+   std::atomic<int> together{0};
+   for (int i = 0; i < 18; ++i) {
+      _pool->PostLongTask([&] {
+         ++together;
+         WaitUntil([&] { return together == 18; });
+      });
+   }
+   WaitUntil([&] { return together == 18; });
+}
+
+TEST_F(ThreadPoolTest, TimersFireOrAreCancelledNeverBoth) {
+   Start();
+   constexpr int kTimers = 2000;
+   std::vector<Ref<ScheduledItem>> timers(kTimers);
+   std::vector<std::atomic<int>> fired(kTimers);
+   int cancelled = 0;
+   for (int i = 0; i < kTimers; ++i) {
+      _pool->ScheduleIoAfter([&, i](ScheduledItem*) { ++fired[i]; }, i % 20 * 100, timers[i]);
+   }
+   std::vector<bool> wasCancelled(kTimers);
+   for (int i = 0; i < kTimers; ++i) {
+      wasCancelled[i] = timers[i]->Cancel();
+      cancelled += wasCancelled[i];
+      EXPECT_FALSE(wasCancelled[i] && timers[i]->Cancel());
+   }
+   WaitUntil([&] {
+      int count = 0;
+      for (const auto& one : fired) {
+         count += one;
+      }
+      return count == kTimers - cancelled;
+   });
+   for (int i = 0; i < kTimers; ++i) {
+      EXPECT_EQ(fired[i], wasCancelled[i] ? 0 : 1);
+   }
+   Ref<ScheduledItem> far;
+   EXPECT_THROW(_pool->ScheduleIoAfter([](ScheduledItem*) {}, -1, far), InvalidArgumentException);
+   std::atomic<bool> early{false};
+   _pool->ScheduleIoAfter([&](ScheduledItem*) { early = true; },
+                          std::numeric_limits<int64_t>::max(), far);
+   std::this_thread::sleep_for(std::chrono::milliseconds(5));
+   EXPECT_FALSE(early);
+   EXPECT_TRUE(far->Cancel());
+}
+
+TEST_F(ThreadPoolTest, ATimerHandsItselfToItsCallback) {
+   Start();
+   Ref<ScheduledItem> timer;
+   std::promise<Object*> attached;
+   Ref<Object> object(new NullWriter);
+   std::promise<void> ready;
+   std::shared_future<void> isReady = ready.get_future().share();
+   _pool->ScheduleLongTaskAfter(
+         [&, isReady](ScheduledItem* item) {
+            isReady.wait();
+            attached.set_value(item->GetRef());
+         },
+         0, timer);
+   timer->SetRef(object.Get());
+   timer->SetRef(object.Get());
+   ready.set_value();
+   EXPECT_EQ(attached.get_future().get(), object.Get());
+   timer->SetRef(nullptr);
+   EXPECT_EQ(object->GetRefCount(), 1);
+}
+
+TEST_F(ThreadPoolTest, WatchedHandlesRunOnceOrAreCancelled) {
+   Start();
+   constexpr int kHandles = 150;  // more than one poll thread watches
+   std::vector<int32_t> handles(kHandles);
+   std::vector<Ref<ScheduledItem>> items(kHandles);
+   std::vector<std::atomic<int>> fired(kHandles);
+   for (int i = 0; i < kHandles; ++i) {
+      handles[i] = Platform::CreateEventDescriptor();
+      _pool->WaitOnHandle([&, i] { ++fired[i]; }, handles[i], items[i]);
+   }
+   std::thread signaller([&] {
+      for (const int32_t handle : handles) {
+         Platform::SignalEventDescriptor(handle);
+      }
+   });
+   std::vector<bool> cancelled(kHandles);
+   for (int i = 0; i < kHandles; i += 3) {
+      cancelled[i] = items[i]->Cancel();
+   }
+   signaller.join();
+   for (int i = 0; i < kHandles; ++i) {
+      WaitUntil([&] { return fired[i] == (cancelled[i] ? 0 : 1); });
+      EXPECT_FALSE(items[i]->Cancel());
+   }
+}
+
+TEST_F(ThreadPoolTest, TheMainThreadQueueRunsOnItsThreadInOrder) {
+   Start();
+   EXPECT_EQ(_pool->GetMainThreadQueue(), nullptr);
+   std::thread host([&] { _pool->RunMainThreadQueue(); });
+   WaitUntil([&] { return _pool->GetMainThreadQueue() != nullptr; });
+   std::string order;
+   std::promise<std::thread::id> thread;
+   for (const char name : {'a', 'b', 'c'}) {
+      _pool->GetMainThreadQueue()->Post([&, name] { order += name; });
+   }
+   _pool->GetMainThreadQueue()->Post([&] { thread.set_value(std::this_thread::get_id()); });
+   EXPECT_EQ(thread.get_future().get(), host.get_id());
+   EXPECT_EQ(order, "abc");
+   _pool->Stop();
+   host.join();
+   _pool->RunMainThreadQueue();
+}
+
+TEST_F(ThreadPoolTest, AHostThreadLendsItself) {
+   Start({{"minThreads", "1"}, {"maxThreads", "2"}});
+   std::thread lent([&] { EXPECT_FALSE(_pool->RunAsWorker()); });
+   std::atomic<int> together{0};
+   WaitUntil([&] {
+      PerfCounter::LwStatsProvider* provider = _pool;
+      return provider && _pool->ToString().find("busy:") != std::string::npos;
+   });
+   Ref<WorkQueue> urgent;
+   _pool->GetWorkQueue("tarvexDefaultIOCompletionQueue", urgent);
+   for (int i = 0; i < 2; ++i) {
+      urgent->Post([&] {
+         ++together;
+         WaitUntil([&] { return together == 2; });
+      });
+   }
+   WaitUntil([&] { return together == 2; });
+   EXPECT_TRUE(_pool->RunAsWorker());
+   _pool->Stop();
+   lent.join();
+   EXPECT_FALSE(_pool->RunAsWorker());
+}
+
+TEST_F(ThreadPoolTest, EnlistingNests) {
+   Start();
+   _pool->EnlistThread();
+   _pool->EnlistThread();
+   _pool->DelistThread();
+   EXPECT_TRUE(IsEnlisted());
+   EXPECT_EQ(GetThreadPool(), _pool);
+   _pool->DelistThread();
+   EXPECT_FALSE(IsEnlisted());
+   EXPECT_EQ(GetThreadPool(), nullptr);
+}
+
+TEST_F(ThreadPoolTest, StopWaitsForItsWorkersAndSaysSo) {
+   Start();
+   std::atomic<bool> release{false}, running{false};
+   _pool->PostLongTask([&] {
+      running = true;
+      release.wait(false);
+   });
+   WaitUntil([&] { return running.load(); });
+   EXPECT_FALSE(_pool->StopAndWait(10'000));
+   release = true;
+   release.notify_all();
+   EXPECT_TRUE(_pool->StopAndWait(10'000'000));
+}
+
+TEST(ThreadPoolStop, NeverHangsWhileWorkIsPosted) {
+   for (int round = 0; round < 200; ++round) {
+      ThreadPool* pool = MakePool({{"minThreads", "3"}, {"maxThreads", "4"}});
+      std::atomic<bool> posting{true};
+      std::thread poster([&] {
+         while (posting) {
+            pool->PostLongTask([] {});
+            Ref<ScheduledItem> timer;
+            pool->ScheduleIoAfter([](ScheduledItem*) {}, 10, timer);
+         }
+      });
+      std::this_thread::sleep_for(std::chrono::microseconds(round * 10));
+      ASSERT_TRUE(pool->StopAndWait(30'000'000)) << "round " << round;
+      posting = false;
+      poster.join();
+   }
+}
+
+TEST(ThreadPoolThreads, WorkRunsThoughSomeThreadsCannotBeStarted) {
+   // Refuses every thread but the second.
+   class Scarce : public ThreadControlWin32 {
+   public:
+      void CreateThread(const std::function<void()>& function, int32_t stackSizeKb,
+                        Ref<Thread>& out) override {
+         if (++_asked <= 3 && _asked != 2) {
+            throw SystemException(8);
+         }
+         ThreadControlWin32::CreateThread(function, stackSizeKb, out);
+      }
+
+   private:
+      std::atomic<int> _asked{0};
+   };
+   Ref<ThreadPoolFair> pool(new ThreadPoolFair(MakeView({{"minThreads", "3"}}).Get(), new Scarce));
+   Pools().push_back(pool);
+   pool->Start();
+   std::atomic<int> done{0};
+   for (int i = 0; i < 100; ++i) {
+      pool->PostLongTask([&] { ++done; });
+   }
+   WaitUntil([&] { return done == 100; });
+   EXPECT_TRUE(pool->StopAndWait(10'000'000));
+}
+
+TEST(CompletionWaiter, GivesTheOutcomeOrTimesOut) {
+   Ref<CompletionWaiter> waiter(new CompletionWaiter);
+   EXPECT_THROW(waiter->WaitForCompletion(1000), TimeoutException);
+   std::thread completer([&] {
+      const IOException error("broken");
+      waiter->Complete(&error);
+   });
+   EXPECT_THROW(waiter->WaitForCompletion(-1), IOException);
+   completer.join();
+   waiter->Complete(nullptr);
+   EXPECT_NO_THROW(waiter->WaitForCompletion(0));
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <cstdint>
+#include <functional>
+
+#include "tarvex/core/work_queue.h"
+
+namespace Tarvex::System {
+
+// Turns completions of the I/O service, which come on I/O threads, into work items: wraps a handler
+// so that, when the service calls it, the handler is posted to a queue. A wrapped handler serves
+// one operation. It carries the operation id of the thread that bound it.
+class ThreadPoolWorkBinder : public virtual Object {
+public:
+   using ErrorHandler = std::function<void(const boost::system::error_code&)>;
+   using TransferHandler = std::function<void(const boost::system::error_code&, uint64_t)>;
+   using ResolveHandler = std::function<void(const boost::system::error_code&,
+                                             boost::asio::ip::tcp::resolver::results_type)>;
+
+   // The value that binds to the completion queue of the given queue; others bind to the queue
+   // itself.
+   static constexpr uint32_t kCompletionQueue = 1;
+
+   virtual boost::asio::io_context& GetIoService() = 0;
+   virtual ErrorHandler BindErrorHandler(uint32_t target, WorkQueue* queue,
+                                         const ErrorHandler& handler) = 0;
+   virtual ErrorHandler BindErrorHandler(WorkQueue* queue, const ErrorHandler& handler) = 0;
+   virtual TransferHandler BindTransferHandler(uint32_t target, WorkQueue* queue,
+                                               const TransferHandler& handler) = 0;
+   virtual TransferHandler BindTransferHandler(WorkQueue* queue,
+                                               const TransferHandler& handler) = 0;
+   virtual ResolveHandler BindResolveHandler(uint32_t target, WorkQueue* queue,
+                                             const ResolveHandler& handler) = 0;
+   virtual ResolveHandler BindResolveHandler(WorkQueue* queue, const ResolveHandler& handler) = 0;
+};
+
+class ThreadPoolFairWorkBinder : public ObjectImpl, public virtual ThreadPoolWorkBinder {
+public:
+   boost::asio::io_context& GetIoService() override;
+   ErrorHandler BindErrorHandler(uint32_t target, WorkQueue* queue,
+                                 const ErrorHandler& handler) override;
+   ErrorHandler BindErrorHandler(WorkQueue* queue, const ErrorHandler& handler) override;
+   TransferHandler BindTransferHandler(uint32_t target, WorkQueue* queue,
+                                       const TransferHandler& handler) override;
+   TransferHandler BindTransferHandler(WorkQueue* queue, const TransferHandler& handler) override;
+   ResolveHandler BindResolveHandler(uint32_t target, WorkQueue* queue,
+                                     const ResolveHandler& handler) override;
+   ResolveHandler BindResolveHandler(WorkQueue* queue, const ResolveHandler& handler) override;
+};
+
+// Of the calling thread's pool, or the application's for a thread that has none.
+// WrongThreadException when there is no pool.
+ThreadPoolWorkBinder* GetWorkBinder();
+boost::asio::io_context& GetIoService();
+
+}  // namespace Tarvex::System

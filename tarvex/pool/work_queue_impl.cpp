@@ -1,0 +1,84 @@
+#include "tarvex/pool/work_queue_impl.h"
+
+#include <algorithm>
+
+#include "tarvex/pool/scheduled_timer.h"
+#include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/pool/work_item.h"
+
+namespace Tarvex::System {
+
+using Service::Logger;
+using Service::LogTo;
+
+WorkQueueImpl::WorkQueueImpl(const WorkQueueSpec& spec, bool serial, WorkQueue* completionQueue,
+                             ThreadPoolFair* pool, PriorityInfo* level, Logger* logger)
+      : _name(spec.name),
+        _completionQueue(completionQueue),
+        _pool(pool),
+        _logger(logger->CreateLogger(ASPrint("WorkQueue.%1", spec.name))) {
+   _schedule.level = level;
+   _schedule.serial = serial;
+   _schedule.itemWeight = spec.itemWeight;
+   if (_logger->IsLevel(Logger::kInfo)) {
+      LogTo(_logger.Get(), Logger::kInfo, "Created: %1", ToString());
+   }
+}
+
+WorkQueueImpl::~WorkQueueImpl() {
+   LogTo(_logger.Get(), Logger::kInfo, "Destructed");
+}
+
+std::string WorkQueueImpl::ToString() const {
+   return ASPrint("WorkQueue.%1, type = %2, priority = %3 , itemWeight = %4", _name,
+                  _schedule.serial ? "serial" : "fair", _schedule.level->GetLevel(),
+                  _schedule.itemWeight);
+}
+
+void WorkQueueImpl::PostItem(WorkItem*& item) {
+   _pool->Enqueue(std::exchange(item, nullptr));
+}
+
+void WorkQueueImpl::Post(const Functor<void>& callback) {
+   WorkItem* item = nullptr;
+   CreateItem(item);
+   item->callback = callback;
+   PostItem(item);
+}
+
+void WorkQueueImpl::CreateItem(WorkItem*& out) {
+   out = NewWorkItem(this, &_schedule);
+}
+
+void WorkQueueImpl::ScheduleAfter(const Functor<void, ScheduledItem*>& callback, int64_t delay,
+                                  Ref<ScheduledItem>& out) {
+   if (delay < 0) {
+      throw InvalidArgumentException();
+   }
+   WorkItem* item = nullptr;
+   CreateItem(item);
+   out = ScheduledTimer::Start(_pool->GetIoContext(), item, callback, delay);
+}
+
+void WorkQueueImpl::GetCompletionQueue(Ref<WorkQueue>& out) {
+   out = _completionQueue ? _completionQueue : Ref<WorkQueue>(this);
+}
+
+void WorkQueueImpl::GetStats(PerfCounter::LwStatsBuilder& builder) {
+   struct Values {
+      int64_t size, concurrency, recent, total;
+   };
+   const Values values = _pool->GetDispatcher().RunLocked([this](FairScheduler&) -> Values {
+      const auto executed = static_cast<uint32_t>(_schedule.executionCount);
+      return {_schedule.pending.GetSize(), std::max(_schedule.runningWeight, 0),
+              static_cast<uint32_t>(executed - _schedule.emptyMark), executed};
+   });
+   builder.Push("ThreadPool/Tarvex/WorkQueue/" + _name);
+   builder.Insert("QueueSize", values.size);
+   builder.Insert("CurrentConcurrency", values.concurrency);
+   builder.Insert("ExecutionCount", values.recent);
+   builder.Insert("TotalExecutionCount", values.total);
+   builder.Pop();
+}
+
+}  // namespace Tarvex::System
