@@ -254,14 +254,15 @@ TEST_F(ThreadPoolTest, SettingsAndLimits) {
    limits.TaskMax = 20;
    limits.TaskMin = 18;
    _pool->SetThreadLimits(limits);
-   std::atomic<int> together{0};
+   std::atomic<int> together{0}, left{0};
    for (int i = 0; i < 18; ++i) {
       _pool->PostLongTask([&] {
          ++together;
          WaitUntil([&] { return together == 18; });
+         ++left;
       });
    }
-   WaitUntil([&] { return together == 18; });
+   WaitUntil([&] { return left == 18; });
 }
 
 TEST_F(ThreadPoolTest, TimersFireOrAreCancelledNeverBoth) {
@@ -367,20 +368,19 @@ TEST_F(ThreadPoolTest, TheMainThreadQueueRunsOnItsThreadInOrder) {
 TEST_F(ThreadPoolTest, AHostThreadLendsItself) {
    Start({{"minThreads", "1"}, {"maxThreads", "2"}});
    std::thread lent([&] { EXPECT_FALSE(_pool->RunAsWorker()); });
-   std::atomic<int> together{0};
-   WaitUntil([&] {
-      PerfCounter::LwStatsProvider* provider = _pool;
-      return provider && _pool->ToString().find("busy:") != std::string::npos;
-   });
+   WorkDispatcher& dispatcher = dynamic_cast<ThreadPoolFair*>(_pool)->GetDispatcher();
+   WaitUntil([&] { return dispatcher.GetStats().allocated == 2; });
+   std::atomic<int> together{0}, left{0};
    Ref<WorkQueue> urgent;
    _pool->GetWorkQueue("tarvexDefaultIOCompletionQueue", urgent);
    for (int i = 0; i < 2; ++i) {
       urgent->Post([&] {
          ++together;
          WaitUntil([&] { return together == 2; });
+         ++left;
       });
    }
-   WaitUntil([&] { return together == 2; });
+   WaitUntil([&] { return left == 2; });
    EXPECT_TRUE(_pool->RunAsWorker());
    _pool->Stop();
    lent.join();
