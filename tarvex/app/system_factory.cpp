@@ -1,6 +1,8 @@
 #include "tarvex/core/system_factory.h"
 
 #include "tarvex/core/lockable_impl.h"
+#include "tarvex/logging/file_roller_impl.h"
+#include "tarvex/logging/rollover_log_writer_impl.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/system/backtrace_impl.h"
 #include "tarvex/system/condition.h"
@@ -95,16 +97,34 @@ void SystemFactory::CreateFileReader(const std::string&, Ref<Reader>&) {
    throw NotSupportedException();
 }
 
-void SystemFactory::CreateFileRoller(const std::string&, const std::string&, const std::string&,
-                                     const std::string&, const std::string&, int32_t, int32_t,
-                                     uint32_t, Ref<FileRoller>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateFileRoller(const std::string& directory, const std::string& name,
+                                     const std::string& separator, const std::string& extension,
+                                     const std::string& fileMode, int32_t maxFileNum,
+                                     int32_t compressionLevel, uint32_t flags,
+                                     Ref<FileRoller>& out) {
+   out = new FileRollerImpl(directory, name, separator, extension, fileMode, maxFileNum,
+                            compressionLevel, flags);
 }
 
-void SystemFactory::CreateRolloverLogWriter(const std::string&, const std::string&, int64_t,
-                                            int32_t, const std::string&, bool, int32_t,
-                                            Ref<Writer>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateRolloverLogWriter(const std::string& directory, const std::string& name,
+                                            int64_t maxFileSize, int32_t maxFileNum,
+                                            const std::string& fileMode, bool compress,
+                                            int32_t compressionLevel, Ref<Writer>& out) {
+   if (maxFileSize <= 0) {
+      throw InvalidArgumentException("Log file size must be greater than 0");
+   }
+   if (maxFileNum < 2 && maxFileNum != -1) {
+      throw InvalidArgumentException(
+            ASPrint("At least two log files required. %1 specified", maxFileNum));
+   }
+   uint32_t flags = FileRollerImpl::kKeepPlainName;
+   if (compress) {
+      flags |= FileRollerImpl::kCompress;
+   }
+   Ref<FileRoller> roller;
+   CreateFileRoller(directory, name, "-", ".log", fileMode, maxFileNum, compressionLevel, flags,
+                    roller);
+   out = new RolloverLogWriterImpl(maxFileSize, roller.Get());
 }
 
 void SystemFactory::CreateBacktrace(Ref<Backtrace>& out) {

@@ -6,8 +6,10 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 
 #include "tarvex/core/exception.h"
+#include "tarvex/core/system_factory.h"
 #include "tarvex/logging/log_writer.h"
 
 namespace {
@@ -92,6 +94,44 @@ void Baseline(benchmark::State& state) {
    }
 }
 
+// A log in a folder of its own, with files of the given size.
+void LogIntoFolder(benchmark::State& state, int64_t maxFileSize) {
+   // Rolled files are compressed on the pool of the thread that logs.
+   static System::ThreadPool& pool = *[] {
+      Ref<System::ThreadPool> made;
+      System::GetSystemFactorySafe()->CreateThreadPool(nullptr, made);
+      made->IncRef();
+      return made.Get();
+   }();
+   char folder[] = "/tmp/log_benchmark_XXXXXX";
+   benchmark::DoNotOptimize(mkdtemp(folder));
+   pool.EnlistThread();
+   {
+      Ref<Writer> file;
+      System::GetSystemFactorySafe()->CreateRolloverLogWriter(folder, "log", maxFileSize, 10, true,
+                                                              file);
+      const Ref<Logger> logger = CreateLogger(file.Get(), "file", "Default");
+      int64_t number = 0;
+      for (auto _ : state) {
+         LogTo(logger.Get(), Logger::kInfo, "Request %1 of %2 took %3 ms", ++number, "client-17",
+               42);
+      }
+   }
+   pool.DelistThread();
+   state.SetItemsProcessed(state.iterations());
+   std::filesystem::remove_all(folder);
+}
+
+void RollOurs(benchmark::State& state) {
+   LogIntoFolder(state, 10 * 1024 * 1024);
+}
+
+void RollBaseline(benchmark::State& state) {
+   LogIntoFolder(state, int64_t{1} << 40);
+}
+
+BENCHMARK(RollOurs)->Name("log_roll/ours")->UseRealTime()->Iterations(2'000'000);
+BENCHMARK(RollBaseline)->Name("log_roll/baseline")->UseRealTime()->Iterations(2'000'000);
 BENCHMARK(Ours)->Name("log_1/ours")->UseRealTime();
 BENCHMARK(Baseline)->Name("log_1/baseline")->UseRealTime();
 BENCHMARK(Ours)->Name("log_8/ours")->Threads(8)->UseRealTime();

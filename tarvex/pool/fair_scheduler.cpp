@@ -8,9 +8,6 @@
 
 namespace Tarvex::System {
 
-using Service::Logger;
-using Service::LogTo;
-
 void WorkItemList::Append(WorkItem* item) {
    item->next = nullptr;
    (_last ? _last->next : _first) = item;
@@ -42,10 +39,7 @@ PriorityInfo::PriorityInfo(FairScheduler& scheduler, int32_t level, PriorityInfo
         _level(level),
         _previous(previous),
         _next(next),
-        _readyQueues(WeighsLess),
-        _logger(scheduler._logger->CreateLogger(ASPrint("PriorityInfo.%1", level))) {
-   LogTo(_logger.Get(), Logger::kTrivia, "PriorityInfo created.");
-}
+        _readyQueues(WeighsLess) {}
 
 void PriorityInfo::Insert(QueueSchedule& queue) {
    if (queue.readyNode) {
@@ -93,10 +87,7 @@ void PriorityInfo::ChangePhase(int32_t change) {
    }
 }
 
-FairScheduler::FairScheduler(int32_t reservationRatio)
-      : _logger(Service::CreateLogger("FairScheduler")), _reservationRatio(reservationRatio) {
-   LogTo(_logger.Get(), Logger::kTrivia, "Created");
-}
+FairScheduler::FairScheduler(int32_t reservationRatio) : _reservationRatio(reservationRatio) {}
 
 FairScheduler::~FairScheduler() = default;
 
@@ -121,7 +112,6 @@ PriorityInfo* FairScheduler::GetLevel(int32_t priority) {
       }
       _validThrough = std::min(_validThrough, priority - 1);
       ++_levelCount;
-      LogTo(_logger.Get(), Logger::kInfo, "Priority level %1 is now active.", priority);
    }
    return level.get();
 }

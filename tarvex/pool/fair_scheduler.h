@@ -6,8 +6,6 @@
 #include <memory>
 #include <set>
 
-#include "tarvex/core/logger.h"
-
 namespace Tarvex::System {
 
 struct WorkItem;
@@ -50,12 +48,12 @@ struct QueueSchedule {
          readyNode{};  // kept while it is not, so that becoming ready allocates nothing
 };
 
-// Decides which posted items may run, and when. Pure logic without threads or locks: its user calls
-// it under one lock. The rules:
+// Decides which posted items may run, and when. Pure logic without threads, locks or log lines: its
+// user calls it under one lock, which a thread may need while it writes the log. The rules:
 // - a more urgent level (0 to 25) is always served before a less urgent one;
-// - within a level, the ready queue with the least running weight goes first, those of equal weight
-// in
-//   the order in which they became ready;
+// - within a level, the ready queue with the least running weight goes first; queues of equal
+// weight
+//   go in the order in which they became ready;
 // - an item is admitted while the running items and the threads reserved for more urgent levels
 // stay
 //   below the maximum, so that less urgent work never holds every worker; when nothing runs,
@@ -88,7 +86,6 @@ private:
    void Enqueue(QueueSchedule& queue, WorkItem* item);
    int32_t GetReserve(PriorityInfo& level);
 
-   const Ref<Service::Logger> _logger;
    const int32_t _reservationRatio;
    std::array<std::unique_ptr<PriorityInfo>, kLevels> _levels;
    int32_t _firstLevel = kLevels;  // the most urgent one that exists
@@ -125,7 +122,6 @@ private:
    PriorityInfo* _previous;  // the next more urgent level that exists
    PriorityInfo* _next;
    QueueSchedule::ReadySet _readyQueues;
-   const Ref<Service::Logger> _logger;
 };
 
 }  // namespace Tarvex::System

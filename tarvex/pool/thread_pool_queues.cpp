@@ -26,18 +26,32 @@ void ThreadPoolFair::CreateQueue(const WorkQueueSpec& spec, bool serial, Ref<Wor
        spec.itemWeight < 1) {
       throw InvalidArgumentException();
    }
-   const Synchronized lock(this);
-   if (_queues.contains(spec.name)) {
+   Ref<WorkQueueImpl> queue;
+   bool levelIsNew = false;
+   {
+      const Synchronized lock(this);
+      if (!_queues.contains(spec.name)) {
+         const Ref<WorkQueue> completionQueue = ResolveCompletionQueue(spec);
+         PriorityInfo* level = _dispatcher.RunLocked([&](FairScheduler& scheduler) {
+            const int32_t count = scheduler.GetLevelCount();
+            PriorityInfo* found = scheduler.GetLevel(spec.priority);
+            levelIsNew = scheduler.GetLevelCount() != count;
+            return found;
+         });
+         queue = new WorkQueueImpl(spec, serial, completionQueue.Get(), this, level, _logger.Get());
+         _queues.emplace(spec.name, queue);
+      }
+   }
+   // No lock is held while a line is logged: a thread that writes the log may come to need it.
+   if (!queue) {
       LogTo(_logger.Get(), Logger::kError, "Queue creation failed. Queue[%1] already exists.",
             spec.name);
       throw AlreadyExistsException("Queue : " + spec.name);
    }
-   const Ref<WorkQueue> completionQueue = ResolveCompletionQueue(spec);
-   PriorityInfo* level = _dispatcher.RunLocked(
-         [&](FairScheduler& scheduler) { return scheduler.GetLevel(spec.priority); });
-   const Ref<WorkQueue> queue(
-         new WorkQueueImpl(spec, serial, completionQueue.Get(), this, level, _logger.Get()));
-   _queues.emplace(spec.name, queue);
+   if (levelIsNew) {
+      LogTo(_logger.Get(), Logger::kInfo, "Priority level %1 is now active.", spec.priority);
+   }
+   queue->LogCreated();
    out = queue;
 }
 

@@ -4,6 +4,7 @@
 #include <functional>
 #include <vector>
 
+#include "tarvex/core/logger.h"
 #include "tarvex/platform/event.h"
 #include "tarvex/pool/dispatch_lock.h"
 #include "tarvex/pool/fair_scheduler.h"

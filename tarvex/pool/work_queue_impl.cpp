@@ -20,9 +20,10 @@ WorkQueueImpl::WorkQueueImpl(const WorkQueueSpec& spec, bool serial, WorkQueue* 
    _schedule.level = level;
    _schedule.serial = serial;
    _schedule.itemWeight = spec.itemWeight;
-   if (_logger->IsLevel(Logger::kInfo)) {
-      LogTo(_logger.Get(), Logger::kInfo, "Created: %1", ToString());
-   }
+}
+
+void WorkQueueImpl::LogCreated() const {
+   LogTo(_logger.Get(), Logger::kInfo, "Created: %1", ToString());
 }
 
 WorkQueueImpl::~WorkQueueImpl() {

@@ -15,6 +15,9 @@ public:
    WorkQueueImpl(const WorkQueueSpec& spec, bool serial, WorkQueue* completionQueue,
                  ThreadPoolFair* pool, PriorityInfo* level, Service::Logger* logger);
 
+   // Apart from the constructor, which runs under the pool's lock.
+   void LogCreated() const;
+
    std::string ToString() const override;
 
    std::string GetName() override { return _name; }

@@ -1,0 +1,72 @@
+#include "tarvex/logging/background_jobs.h"
+
+#include <deque>
+#include <mutex>
+
+#include "tarvex/core/app.h"
+#include "tarvex/core/thread_pool.h"
+
+namespace Tarvex::System {
+
+namespace {
+
+struct Jobs {
+   std::mutex mutex;
+   std::deque<std::function<void()>> waiting;
+   bool running = false;  // a pool thread is at them, or about to be
+};
+
+Jobs& GetJobs() {
+   static auto* const jobs = new Jobs;
+   return *jobs;
+}
+
+void RunJobs() {
+   Jobs& jobs = GetJobs();
+   while (true) {
+      std::function<void()> job;
+      {
+         const std::lock_guard lock(jobs.mutex);
+         if (jobs.waiting.empty()) {
+            jobs.running = false;
+            return;
+         }
+         job = std::move(jobs.waiting.front());
+         jobs.waiting.pop_front();
+      }
+      job();
+   }
+}
+
+}  // namespace
+
+void RunInBackground(std::function<void()> job) {
+   if (!GetThreadPoolOrApps() && !Service::GetApp()) {
+      job();
+      return;
+   }
+   {
+      Jobs& jobs = GetJobs();
+      const std::lock_guard lock(jobs.mutex);
+      jobs.waiting.push_back(std::move(job));
+   }
+   StartBackgroundJobs();
+}
+
+void StartBackgroundJobs() {
+   ThreadPool* pool = GetThreadPoolOrApps();
+   if (!pool) {
+      return;
+   }
+   {
+      Jobs& jobs = GetJobs();
+      const std::lock_guard lock(jobs.mutex);
+      if (jobs.running || jobs.waiting.empty()) {
+         return;
+      }
+      jobs.running = true;
+   }
+   pool->PostLongTask(RunJobs);
+}
+
+}  // namespace Tarvex::System

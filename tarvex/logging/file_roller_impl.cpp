@@ -1,0 +1,262 @@
+#include "tarvex/logging/file_roller_impl.h"
+
+#include <algorithm>
+#include <charconv>
+#include <limits>
+
+#include "tarvex/core/constants.h"
+#include "tarvex/core/exception.h"
+#include "tarvex/core/print_formatter.h"
+#include "tarvex/core/thread_pool.h"
+#include "tarvex/lib/file/file_io.h"
+#include "tarvex/logging/background_jobs.h"
+#include "tarvex/logging/file_compression.h"
+#include "tarvex/platform/error.h"
+#include "tarvex/platform/path.h"
+#include "tarvex/platform/process.h"
+
+namespace Tarvex::System {
+
+namespace {
+
+// How often, and how long apart, a file is tried that its writer has not closed yet.
+constexpr int32_t kTries = 20;
+constexpr int64_t kTryInterval = 250'000;
+
+uint32_t ParseMode(const std::string& text) {
+   uint32_t mode = 0640;
+   const char* end = text.data() + text.size();
+   if (!text.empty()) {
+      const auto result = std::from_chars(text.data(), end, mode, 8);
+      if (result.ec != std::errc() || result.ptr != end || mode > 0777) {
+         throw InvalidArgumentException("Invalid file mode: " + text);
+      }
+   }
+   return mode;
+}
+
+// Names with these characters have always been refused; programs that read the series rely on it.
+void RequirePlainText(const std::string& text) {
+   if (text.find_first_of("|()^$?*+{}[]\\") != std::string::npos) {
+      throw InvalidArgumentException(
+            ASPrint("'%1' contains unexpected regex meta characters (it matches '%2')", text,
+                    "[|()^$?*+{}[\\]\\\\]"));
+   }
+}
+
+// The current file of a series. The lock on it ends with the descriptor.
+class RolledFileWriter : public ObjectImpl, public virtual Writer {
+public:
+   explicit RolledFileWriter(Platform::FileDescriptor file) : _file(std::move(file)) {}
+
+   void Write(const char* data, int32_t length) override {
+      size_t done = 0;
+      if (length <= 0 || Platform::WriteFile(_file.Get(), data, length, done)) {
+         return;
+      }
+      const SystemErrorCode error;
+      if (done > 0) {
+         // Better no line than half of one.
+         const int64_t end = Platform::SeekFile(_file.Get(), 0, 2);
+         Platform::TruncateFile(_file.Get(), end - static_cast<int64_t>(done));
+      }
+      throw SystemException(error);
+   }
+   void Close() override { _file.Close(); }
+
+private:
+   Platform::FileDescriptor _file;
+};
+
+}  // namespace
+
+FileRollerImpl::FileRollerImpl(const std::string& directory, const std::string& name,
+                               const std::string& separator, const std::string& extension,
+                               const std::string& fileMode, int32_t maxFileNum,
+                               int32_t compressionLevel, uint32_t flags)
+      : _directory(directory),
+        _prefix(name + separator),
+        _extension(extension),
+        _plainName(name + extension),
+        _fileMode(ParseMode(fileMode)),
+        _maxFileNum(maxFileNum),
+        _compressionLevel(compressionLevel),
+        _flags(flags) {
+   for (const std::string& text : {name, separator, extension}) {
+      RequirePlainText(text);
+   }
+   if (maxFileNum != -1 && maxFileNum < 1) {
+      throw InvalidArgumentException(
+            ASPrint("Invalid value for the maximum number of files: %1", maxFileNum));
+   }
+   Platform::FileStatus status;
+   if (!Platform::GetFileStatus(directory, status) ||
+       status.type != Platform::FileType::kDirectory) {
+      throw InvalidArgumentException("'" + directory + "' is not a directory");
+   }
+   for (const Member& member : FindMembers()) {
+      _lastNumber = std::max(_lastNumber, member.number);
+   }
+}
+
+int32_t FileRollerImpl::ParseNumber(const std::string& fileName, bool& compressed) const {
+   std::string_view rest = fileName;
+   compressed = rest.ends_with(kGzipExtension);
+   if (compressed) {
+      rest.remove_suffix(kGzipExtension.size());
+   }
+   if (rest.size() <= _prefix.size() + _extension.size() || !rest.starts_with(_prefix) ||
+       !rest.ends_with(_extension)) {
+      return 0;
+   }
+   rest = rest.substr(_prefix.size(), rest.size() - _prefix.size() - _extension.size());
+   int32_t number = 0;
+   const auto result = std::from_chars(rest.data(), rest.data() + rest.size(), number);
+   const bool isNumber = rest[0] >= '1' && rest[0] <= '9' && result.ec == std::errc() &&
+                         result.ptr == rest.data() + rest.size();
+   // The highest number leaves no room for a next file.
+   return isNumber && number < std::numeric_limits<int32_t>::max() ? number : 0;
+}
+
+std::vector<FileRollerImpl::Member> FileRollerImpl::FindMembers() const {
+   std::vector<Platform::DirectoryEntry> entries;
+   if (!Platform::ListDirectory(_directory, entries)) {
+      throw SystemException();
+   }
+   std::vector<Member> members;
+   for (const auto& entry : entries) {
+      bool compressed = false;
+      const int32_t number =
+            entry.type == Platform::FileType::kRegular ? ParseNumber(entry.name, compressed) : 0;
+      if (number > 0) {
+         members.push_back({Platform::JoinPath(_directory, entry.name), number, compressed});
+      }
+   }
+   return members;
+}
+
+std::string FileRollerImpl::GetPath(int32_t number) const {
+   return Platform::JoinPath(_directory, _prefix + std::to_string(number) + _extension);
+}
+
+bool FileRollerImpl::IsKept(int32_t number) const {
+   return _maxFileNum == -1 || number > _lastNumber - _maxFileNum;
+}
+
+template <typename Create>
+void FileRollerImpl::CreateNext(Create create) {
+   int32_t number = _lastNumber + 1;
+   while (!create(GetPath(number))) {
+      ++number;  // another process was first
+   }
+   _lastNumber = number;
+}
+
+void FileRollerImpl::RollWriter(Ref<Writer>& out) {
+   const Synchronized lock(this);
+   Platform::FileDescriptor file;
+   CreateNext([&](const std::string& path) {
+      file = Platform::OpenFile(path, Platform::kOpenWrite | Platform::kOpenAppend,
+                                Platform::OpenAction::kCreateNew, _fileMode);
+      if (!file && Platform::GetLastError() != Platform::kErrorFileExists) {
+         throw SystemException(
+               Platform::GetLastError(),
+               "Failed to create " + path + ": " + Platform::ErrorText(Platform::GetLastError()));
+      }
+      return static_cast<bool>(file);
+   });
+   Platform::LockOpenFile(file.Get(), true, false);
+   out = new RolledFileWriter(std::move(file));
+   TidyUp();
+   if (_flags & kKeepPlainName) {
+      LinkPlainName();
+   }
+}
+
+void FileRollerImpl::RollFileIO(FileIODescriptor* out) {
+   const Synchronized lock(this);
+   CreateNext([&](const std::string& path) {
+      FileIO_Invalidate(out);
+      const FileIOResult result = FileIOCreateRetry(out, path.c_str(), FILEIO_FLAG_WRITE,
+                                                    FILEIO_ACTION_CREATE_NEW, _fileMode, 0);
+      if (result != FILEIO_SUCCESS && result != FILEIO_EXISTS) {
+         throw FileIOException(path, FileIO_MsgErrorText(result));
+      }
+      return result == FILEIO_SUCCESS;
+   });
+   TidyUp();
+}
+
+// Deletes what has left the series and compresses what is no longer written. What fails here is
+// left to the next roll.
+void FileRollerImpl::TidyUp() {
+   std::vector<Member> members;
+   try {
+      members = FindMembers();
+   } catch (const Exception&) {
+      return;
+   }
+   for (const Member& member : members) {
+      if (!IsKept(member.number)) {
+         const Platform::FileDescriptor file =
+               Platform::OpenFile(member.path, Platform::kOpenRead, Platform::OpenAction::kOpen);
+         if (!file || Platform::LockOpenFile(file.Get(), true, false)) {
+            Platform::RemoveFile(member.path);
+         }
+      } else if ((_flags & kCompress) && !member.compressed && member.number != _lastNumber &&
+                 _compressing.insert(member.path).second) {
+         const auto compress = [roller = Ref<FileRollerImpl>(this), member] {
+            roller->Compress(member, kTries);
+         };
+         if (_flags & kCompressNow) {
+            compress();
+         } else {
+            RunInBackground(compress);
+         }
+      }
+   }
+}
+
+void FileRollerImpl::Compress(const Member& member, int32_t triesLeft) {
+   const std::string compressedPath = member.path + std::string(kGzipExtension);
+   {
+      const Platform::FileDescriptor file =
+            Platform::OpenFile(member.path, Platform::kOpenRead, Platform::OpenAction::kOpen);
+      if (file && Platform::LockOpenFile(file.Get(), true, false)) {
+         CompressFile(member.path, compressedPath, _compressionLevel);
+      } else if (ThreadPool* pool = GetThreadPoolOrApps(); file && pool && triesLeft > 0) {
+         // Its writer is about to close it; or it belongs to another process, and the next roll
+         // looks again.
+         Ref<ScheduledItem> timer;
+         pool->ScheduleLongTaskAfter(
+               [roller = Ref<FileRollerImpl>(this), member, triesLeft](ScheduledItem*) {
+                  RunInBackground([=] { roller->Compress(member, triesLeft - 1); });
+               },
+               kTryInterval, timer);
+         return;
+      }
+   }
+   const Synchronized lock(this);
+   _compressing.erase(member.path);
+   if (!IsKept(member.number)) {
+      Platform::RemoveFile(compressedPath);
+   }
+}
+
+// Replaces the link in one step. A file of the user's that has the name stays.
+void FileRollerImpl::LinkPlainName() {
+   const std::string path = Platform::JoinPath(_directory, _plainName);
+   Platform::FileStatus status;
+   if (Platform::GetFileStatus(path, status, false) && status.type != Platform::FileType::kLink) {
+      return;
+   }
+   const std::string temporary =
+         ASPrint("%1.%2.new", path, static_cast<int64_t>(Platform::GetProcessId()));
+   Platform::RemoveFile(temporary);
+   if (Platform::CreateLink(_prefix + std::to_string(_lastNumber) + _extension, temporary) &&
+       !Platform::RenameFile(temporary, path, true)) {
+      Platform::RemoveFile(temporary);
+   }
+}
+
+}  // namespace Tarvex::System

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+
+#include "tarvex/core/file_roller.h"
+
+namespace Tarvex::System {
+
+// Writes a log into a series of files, each up to a size. A text that fits into a file is never
+// parted between two. When the next file cannot be made, writing goes on in the old one, and the
+// roll is tried again soon. One thread at a time.
+class RolloverLogWriterImpl : public ObjectImpl, public virtual Writer {
+public:
+   // Begins a new file at once.
+   RolloverLogWriterImpl(int64_t maxFileSize, FileRoller* roller);
+
+   // Throws what made a roll fail, after the text has been written all the same.
+   void Write(const char* data, int32_t length) override;
+   void Close() override;
+
+protected:
+   void RollToNextFile();
+
+private:
+   bool TryRoll(std::exception_ptr& failure);
+   void Put(const char* data, int32_t length);
+
+   int64_t _remaining;  // of the current file; the header and the end mark do not count
+   const int64_t _maxFileSize;
+   Ref<Writer> _writer;  // null once closed
+   Ref<Writer> _next;    // made by a roll that then failed; the next try goes on with it
+   const Ref<FileRoller> _roller;
+   int64_t _nextTry = 0;  // after a failed roll
+};
+
+}  // namespace Tarvex::System
