@@ -143,9 +143,14 @@ TEST(Logger, ComponentNameHasLimits) {
 
 TEST(Logger, ContextTellsChangesAndPreviousValues) {
    static Texts changes;
-   AddLogContextUpdateCallback([](const std::string& key, const std::string& value) {
-      changes.push_back(key + "=" + value);
-   });
+   static const bool added = [] {
+      AddLogContextUpdateCallback([](const std::string& key, const std::string& value) {
+         changes.push_back(key + "=" + value);
+      });
+      return true;
+   }();
+   ASSERT_TRUE(added);
+   changes.clear();
    EXPECT_EQ(SetLogContext("k", ""), "");
    EXPECT_EQ(SetLogContext("k", "1"), "");
    EXPECT_EQ(SetLogContext("k", "1"), "1");
@@ -423,13 +428,12 @@ TEST(Logger, NothingIsLostBetweenTheEarlyRingAndTheRealWriters) {
    Logger* const logger = GetDefaultLoggerSafe();
    LogOutput* const output = logger->GetLogOutput();
    LogTo(logger, Logger::kInfo, "long %1", std::string(100'000, 'x'));
-   std::atomic<bool> stop{false};
+   constexpr int kRecords = 200;  // few enough for the ring, if start-up is slow
    std::atomic<int> logged{0};
-   std::thread other([&] {
-      for (int i = 0; !stop; ++i) {
+   std::jthread other([&] {
+      for (int i = 0; i < kRecords; ++i) {
          LogTo(logger, Logger::kInfo, "early %1.", i);
-         logged = i + 1;
-         std::this_thread::yield();
+         ++logged;
       }
    });
    while (logged < 50) {
@@ -444,10 +448,9 @@ TEST(Logger, NothingIsLostBetweenTheEarlyRingAndTheRealWriters) {
    output->Lock();
    output->WriteLocked(Logger::kInfo, kept.data(), static_cast<int32_t>(kept.size()));
    output->Unlock();
-   stop = true;
    other.join();
-   for (int i = 0; i < logged; ++i) {
-      ASSERT_NE(real->_text.find("early " + std::to_string(i) + "."), std::string::npos) << i;
+   for (int i = 0; i < kRecords; ++i) {
+      EXPECT_NE(real->_text.find("early " + std::to_string(i) + "."), std::string::npos) << i;
    }
    EXPECT_NE(kept.find("long xxx"), std::string::npos);
    // Leaves the process as it was.
