@@ -7,6 +7,8 @@
 #include <cerrno>
 #include <climits>
 #include <cstdio>
+#include <cstdlib>
+#include <fstream>
 #include <sstream>
 #include <string_view>
 
@@ -85,6 +87,20 @@ uint64_t GetProcessStart(int id) {
 uint64_t GetProcessNamespace() {
    struct stat status;
    return stat("/proc/self/ns/pid", &status) == 0 ? status.st_ino : 0;
+}
+
+int64_t GetPrivateMemory() {
+   std::ifstream status("/proc/self/status");
+   int64_t kilobytes = 0;
+   std::string line;
+   while (std::getline(status, line)) {
+      for (const std::string_view name : {"RssAnon:", "VmSwap:"}) {
+         if (line.starts_with(name)) {
+            kilobytes += strtoll(line.c_str() + name.size(), nullptr, 10);
+         }
+      }
+   }
+   return kilobytes * 1024;
 }
 
 std::string GetProgramPath() {

@@ -24,6 +24,10 @@ TARVEX_API uint64_t GetProcessStart(int id);
 // own. 0 when that cannot be read.
 TARVEX_API uint64_t GetProcessNamespace();
 
+// Bytes of memory that this process has in use for itself, swapped out or not: without mapped files
+// and without what was only reserved. 0 when that cannot be read.
+TARVEX_API int64_t GetPrivateMemory();
+
 // The path of the running program; empty when it cannot be read.
 TARVEX_API std::string GetProgramPath();
 
