@@ -1,11 +1,11 @@
 #include "tarvex/lib/log/panic.h"
 
-#include <cstdio>
-#include <cstdlib>
-
 #include "tarvex/lib/lock/mx_user.h"
+#include "tarvex/lib/string/str.h"
+#include "tarvex/system/exit.h"
 
 void Panic(const char* format, ...) {
+   MXUser_SetInPanic();
    va_list arguments;
    va_start(arguments, format);
    Tarvex::Vpanic(format, arguments);
@@ -13,7 +13,7 @@ void Panic(const char* format, ...) {
 
 void Tarvex::Vpanic(const char* format, va_list arguments) {
    MXUser_SetInPanic();
-   vfprintf(stderr, format, arguments);
-   fflush(stderr);
-   _Exit(255);
+   char message[4096];
+   Str_Vsnprintf(message, sizeof message, format, arguments);
+   PanicExit(message);
 }

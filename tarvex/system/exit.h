@@ -24,6 +24,11 @@ TARVEX_API void SetPellumExitHandler(void (*handler)());
 [[noreturn]] TARVEX_API void QuickExit(int32_t code);
 // Calls the exit handler and ends the process with code 255.
 [[noreturn]] TARVEX_API void TerminateAfterExitHook();
+// For std::set_new_handler: an allocation that fails is a panic. The panic itself gets by without
+// what it cannot have, and other threads that run out of memory wait for its end.
+TARVEX_API void OutOfMemoryHandler();
+// Room for a host's own hooks, zero at load. The library does not use it.
+TARVEX_API void* DllMainHookRoot();
 
 }  // namespace System
 }  // namespace Tarvex

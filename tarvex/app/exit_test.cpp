@@ -1,0 +1,276 @@
+#include "tarvex/system/exit.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <future>
+#include <thread>
+
+#include "tarvex/app/captured_log_test.h"
+#include "tarvex/app/core_dump.h"
+#include "tarvex/lib/log/panic.h"
+#include "tarvex/system/thread_control.h"
+
+using namespace Tarvex;
+using namespace Tarvex::System;
+
+namespace {
+
+// Runs functions in processes of their own, with their dumps, output and log in a folder.
+class ExitTest : public testing::Test {
+protected:
+   ExitTest() { _folder = mkdtemp(_folder.data()); }
+   ~ExitTest() override { std::filesystem::remove_all(_folder); }
+
+   // Returns the exit code, and minus the number of a signal that ended the process.
+   int Run(const std::function<void()>& function) {
+      const std::string output = _folder + "/output";
+      const pid_t child = fork();
+      if (child == 0) {
+         [[maybe_unused]] const void* files[] = {freopen(output.c_str(), "a", stdout),
+                                                 freopen(output.c_str(), "a", stderr)};
+         SetErrorLocation("server", _folder + "/dumps");
+         Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter(
+               "output", CreateLogWriter(new OutputWriter, Service::Logger::kTrivia).Get());
+         function();
+         _Exit(99);
+      }
+      int status = 0;
+      waitpid(child, &status, 0);
+      return WIFSIGNALED(status) ? -WTERMSIG(status) : WEXITSTATUS(status);
+   }
+
+   std::string Output() const {
+      std::ifstream file(_folder + "/output");
+      return {std::istreambuf_iterator<char>(file), {}};
+   }
+
+   std::vector<std::string> Dumps() const {
+      std::vector<std::string> names;
+      std::error_code none;
+      for (const auto& entry : std::filesystem::directory_iterator(_folder + "/dumps", none)) {
+         names.push_back(entry.path().filename());
+      }
+      return names;
+   }
+
+   // What a debugger says about the only dump.
+   std::string Debug(const std::string& command) const {
+      const std::string line = "gdb -nx -batch -iex 'set debuginfod enabled off' -ex '" + command +
+                               "' /proc/" + std::to_string(getpid()) + "/exe " + _folder +
+                               "/dumps/server-1.dmp 2>&1";
+      std::string text;
+      FILE* const gdb = popen(line.c_str(), "r");
+      for (int c; (c = fgetc(gdb)) != EOF;) {
+         text += static_cast<char>(c);
+      }
+      pclose(gdb);
+      return text;
+   }
+
+   std::string _folder = "/tmp/exit_test.XXXXXX";
+};
+
+int CountOf(const std::string& text, const std::string& part) {
+   int count = 0;
+   for (size_t at = 0; (at = text.find(part, at)) != std::string::npos; at += part.size()) {
+      ++count;
+   }
+   return count;
+}
+
+}  // namespace
+
+TEST_F(ExitTest, EndsWithItsCodeAfterTheHandler) {
+   const struct {
+      int32_t code;
+      int expected;
+   } cases[] = {{0, 0}, {7, 7}, {255, 255}, {256, 255}, {-1, 255}};
+   for (const auto& item : cases) {
+      EXPECT_EQ(Run([&] {
+                   SetExitHandler(nullptr);
+                   SetExitHandler([] { printf("handled\n"); });
+                   EXPECT_THROW(SetExitHandler([] {}), AlreadyExistsException);
+                   printf("buffered ");
+                   QuickExit(item.code);
+                }),
+                item.expected);
+   }
+   EXPECT_EQ(CountOf(Output(), "buffered handled\n"), 5) << Output();
+
+   EXPECT_EQ(Run([] {
+                SetExitHandler([] { throw 1; });
+                QuickExit(3);
+             }),
+             3);
+   EXPECT_EQ(Run([] {
+                SetExitHandler([] { QuickExit(4); });
+                QuickExit(3);
+             }),
+             4);
+}
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+// Not inlined and not left by a jump, so that a debugger finds them by their names.
+#define FAILING_FUNCTION(name) __attribute__((noinline, noclone)) void name
+
+namespace {
+
+FAILING_FUNCTION(WriteNowhere)() {
+   volatile int* volatile nowhere = nullptr;
+   *nowhere = 1;
+}
+
+FAILING_FUNCTION(WaitForSignal)() {
+   for (volatile bool wait = true; wait;) {
+   }
+}
+
+FAILING_FUNCTION(FindImpossible)() {
+   Panic("Found %d of %s", 3, "nothing");
+   asm volatile("");
+}
+
+FAILING_FUNCTION(TakeAllMemory)() {
+   std::set_new_handler(OutOfMemoryHandler);
+   rlimit limit{400'000'000, 400'000'000};
+   setrlimit(RLIMIT_AS, &limit);
+   for (size_t size = 50'000'000; size > 0;) {
+      volatile char* const memory = new char[size];
+      memory[0] = 1;
+      size = size > 100 ? size : 100;
+   }
+}
+
+// Breaks the chain of free blocks, so that the next allocation crashes while it holds the lock.
+FAILING_FUNCTION(AllocateFromBrokenHeap)() {
+   void* volatile block = malloc(5000);
+   void* volatile other = malloc(16);  // keeps the block from joining what lies behind it
+   uintptr_t volatile* const links = static_cast<uintptr_t*>(block);
+   free(block);
+   links[1] = 16;
+   other = malloc(3000);
+   static_cast<void>(other);
+}
+
+class CrashingWriter : public OutputWriter {
+public:
+   void Write(const char*, int32_t) override { WriteNowhere(); }
+};
+
+FAILING_FUNCTION(LogToCrashingWriter)() {
+   const auto writer = CreateLogWriter(new CrashingWriter, Service::Logger::kTrivia);
+   Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter("a", writer.Get());
+   Service::LogDefault(Service::Logger::kInfo, "to nowhere");
+}
+
+class StuckWriter : public OutputWriter {
+public:
+   void Write(const char*, int32_t) override { WaitForSignal(); }
+};
+
+FAILING_FUNCTION(PanicWithStuckLog)() {
+   const auto writer = CreateLogWriter(new StuckWriter, Service::Logger::kTrivia);
+   Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter("a", writer.Get());
+   PanicExit("No log");
+}
+
+// On a thread of the pool, with another thread beside it.
+void RunOnPoolThread(void (*function)()) {
+   const auto control = MakeRef<ThreadControlWin32>();
+   control->Configure(nullptr);
+   std::thread([&] {
+      control->InitThread();
+      function();
+   }).join();
+}
+
+}  // namespace
+
+TEST_F(ExitTest, EveryFatalEndLeavesOneDumpThatNamesTheFunction) {
+   const struct {
+      const char* function;
+      void (*run)();
+      const char* output;
+      bool logs;
+   } cases[] = {
+         {"WriteNowhere", WriteNowhere, "Access Violation (0xc0000005)", true},
+         {"FindImpossible", FindImpossible, "Found 3 of nothing", true},
+         {"TakeAllMemory", TakeAllMemory, "Unable to allocate memory", true},
+         {"AllocateFromBrokenHeap", AllocateFromBrokenHeap, "Access Violation", false},
+         {"LogToCrashingWriter", LogToCrashingWriter, "Access Violation", false},
+         {"PanicWithStuckLog", PanicWithStuckLog, "Panic: No log", false},
+   };
+   for (const auto& item : cases) {
+      SCOPED_TRACE(item.function);
+      const auto start = std::chrono::steady_clock::now();
+      EXPECT_EQ(Run([&] {
+                   SetExitHandler([] { write(1, "handled\n", 8); });
+                   RunOnPoolThread(item.run);
+                }),
+                255);
+      EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));
+      const std::string output = Output();
+      EXPECT_NE(output.find(item.output), output.npos) << output;
+      EXPECT_EQ(CountOf(output, "handled\n"), 1) << output;
+      if (item.logs) {
+         EXPECT_EQ(CountOf(output, "--> Panic: "), 1) << output;
+         EXPECT_EQ(CountOf(output, "[backtrace begin]"), 1) << output;
+      }
+      EXPECT_EQ(Dumps(), std::vector<std::string>{"server-1.dmp"});
+      const std::string stack = Debug("bt");
+      EXPECT_NE(stack.find(std::string(" ") + item.function), stack.npos) << stack;
+      std::filesystem::remove_all(_folder + "/dumps");
+      std::filesystem::remove(_folder + "/output");
+   }
+}
+
+TEST_F(ExitTest, ASignalFromOutsideIsAPanic) {
+   EXPECT_EQ(Run([] {
+                const auto control = MakeRef<ThreadControlWin32>();
+                control->Configure(nullptr);
+                control->InitThread();
+                std::thread([] {
+                   std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                   kill(getpid(), SIGSEGV);
+                }).detach();
+                WaitForSignal();
+             }),
+             255);
+   const std::string stack = Debug("bt");
+   EXPECT_NE(stack.find("WaitForSignal"), stack.npos) << stack;
+}
+
+TEST_F(ExitTest, ASecondPanicWaitsForTheFirstOnesDump) {
+   EXPECT_EQ(Run([this] {
+                // Long enough to write that a dump cut short would show.
+                std::vector<char> memory(100'000'000, 'x');
+                const auto afterTheFirst = [this](void (*function)()) {
+                   std::thread([this, function] {
+                      while (Dumps().empty()) {
+                      }
+                      function();
+                   }).detach();
+                };
+                afterTheFirst([] { PanicExit("Second"); });
+                afterTheFirst([] { QuickExit(0); });
+                std::thread(WaitForSignal).detach();
+                FindImpossible();
+             }),
+             255);
+   EXPECT_EQ(Dumps().size(), 1u);
+   const std::string stacks = Debug("thread apply all bt");
+   EXPECT_NE(stacks.find("WaitForSignal"), stacks.npos) << stacks;
+   EXPECT_NE(stacks.find("FindImpossible"), stacks.npos) << stacks;
+   EXPECT_EQ(stacks.find("truncated"), stacks.npos) << stacks;
+}
+
+#endif
