@@ -236,15 +236,18 @@ TEST_F(LogFilesTest, LosesNoLineHoweverRollsGo) {
 
    std::map<std::string, int> lines;
    int compressed = 0;
-   for (const std::string& name : Names()) {
-      if (name == "app.log") {
-         continue;
-      }
+   const std::set<std::string> names = Names();
+   for (const std::string& name : names) {
       std::string path = name;
       if (name.ends_with(".gz")) {
          ++compressed;
          path = name.substr(0, name.size() - 3);
+         if (names.contains(path)) {
+            continue;  // could not be deleted then, and is compressed again by a later roll
+         }
          DecompressFile(_folder / name, _folder / path);
+      } else if (name == "app.log") {
+         continue;
       }
       std::stringstream text(Read(path));
       for (std::string line; std::getline(text, line);) {
