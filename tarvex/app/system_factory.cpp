@@ -1,12 +1,20 @@
 #include "tarvex/core/system_factory.h"
 
+#include <cstdlib>
+#include <memory>
+
 #include "tarvex/core/lockable_impl.h"
+#include "tarvex/lib/file/temp.h"
 #include "tarvex/logging/file_roller_impl.h"
 #include "tarvex/logging/rollover_log_writer_impl.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/system/backtrace_impl.h"
 #include "tarvex/system/condition.h"
+#include "tarvex/system/file_handle_impl.h"
+#include "tarvex/system/file_impl.h"
+#include "tarvex/system/file_stream.h"
 #include "tarvex/system/rw_lock.h"
+#include "tarvex/system/shared_library_win32.h"
 #include "tarvex/system/thread_control.h"
 
 // The one file that names every implementation.
@@ -73,28 +81,29 @@ void SystemFactory::CreateThreadPool(Service::Config::View* view, Ref<ThreadPool
    out = pool;
 }
 
-void SystemFactory::CreateConsoleWriter(Ref<Writer>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateConsoleWriter(Ref<Writer>& out) {
+   out = new ConsoleWriterWin32;
 }
 
-void SystemFactory::CreateErrorWriter(Ref<Writer>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateErrorWriter(Ref<Writer>& out) {
+   out = new ErrorWriterWin32;
 }
 
-void SystemFactory::CreateConsoleReader(Ref<Reader>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateConsoleReader(Ref<Reader>& out) {
+   out = new ConsoleReaderWin32;
 }
 
-void SystemFactory::CreateFileWriter(const std::string&, const std::string&, bool, Ref<Writer>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateFileWriter(const std::string& path, const std::string& mode, bool append,
+                                     Ref<Writer>& out) {
+   out = new FileWriterWin32(path, mode, append);
 }
 
 void SystemFactory::CreateFileWriter(const std::string& path, bool append, Ref<Writer>& out) {
    CreateFileWriter(path, "", append, out);
 }
 
-void SystemFactory::CreateFileReader(const std::string&, Ref<Reader>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateFileReader(const std::string& path, Ref<Reader>& out) {
+   out = new FileReaderWin32(path);
 }
 
 void SystemFactory::CreateFileRoller(const std::string& directory, const std::string& name,
@@ -143,20 +152,24 @@ void SystemFactory::CreateSysCommand(Ref<SysCommand>&) {
    throw NotSupportedException();
 }
 
-void SystemFactory::GetFile(const std::string&, Ref<File>&) {
-   throw NotSupportedException();
+void SystemFactory::GetFile(const std::string& path, Ref<File>& out) {
+   out = new FileImpl(path);
 }
 
-void SystemFactory::GetTempDir(Ref<File>&) {
-   throw NotSupportedException();
+void SystemFactory::GetTempDir(Ref<File>& out) {
+   const std::unique_ptr<char, decltype(&std::free)> path(File_GetSafeTmpDir(false), &std::free);
+   if (!path) {
+      throw FileIOException("", "No temp directory is accessible");
+   }
+   out = new FileImpl(path.get());
 }
 
-void SystemFactory::GetFileHandle(const std::string&, Ref<FileHandle>&) {
-   throw NotSupportedException();
+void SystemFactory::GetFileHandle(const std::string& path, Ref<FileHandle>& out) {
+   out = new FileHandleImpl(path);
 }
 
-void SystemFactory::GetSharedLibrary(const std::string&, Ref<SharedLibrary>&) {
-   throw NotSupportedException();
+void SystemFactory::GetSharedLibrary(const std::string& path, Ref<SharedLibrary>& out) {
+   out = new SharedLibraryWin32(path);
 }
 
 void SystemFactory::CreateNamedPipeClientStream(const std::string&, bool,

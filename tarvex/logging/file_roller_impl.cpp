@@ -14,6 +14,7 @@
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/platform/process.h"
+#include "tarvex/system/file_stream.h"
 
 namespace Tarvex::System {
 
@@ -22,18 +23,6 @@ namespace {
 // How often, and how long apart, a file is tried that its writer has not closed yet.
 constexpr int32_t kTries = 20;
 constexpr int64_t kTryInterval = 250'000;
-
-uint32_t ParseMode(const std::string& text) {
-   uint32_t mode = 0640;
-   const char* end = text.data() + text.size();
-   if (!text.empty()) {
-      const auto result = std::from_chars(text.data(), end, mode, 8);
-      if (result.ec != std::errc() || result.ptr != end || mode > 0777) {
-         throw InvalidArgumentException("Invalid file mode: " + text);
-      }
-   }
-   return mode;
-}
 
 // Names with these characters have always been refused; programs that read the series rely on it.
 void RequirePlainText(const std::string& text) {
@@ -78,7 +67,7 @@ FileRollerImpl::FileRollerImpl(const std::string& directory, const std::string& 
         _prefix(name + separator),
         _extension(extension),
         _plainName(name + extension),
-        _fileMode(ParseMode(fileMode)),
+        _fileMode(ParseFileMode(fileMode, 0640)),
         _maxFileNum(maxFileNum),
         _compressionLevel(compressionLevel),
         _flags(flags) {

@@ -240,6 +240,12 @@ bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done) {
    return true;
 }
 
+bool ReadSome(int descriptor, void* buffer, size_t length, size_t& done) {
+   const ssize_t got = Uninterrupted([&] { return read(descriptor, buffer, length); });
+   done = got < 0 ? 0 : got;
+   return got >= 0 || FailFromErrno();
+}
+
 bool WriteFile(int descriptor, const void* buffer, size_t length, size_t& done) {
    for (done = 0; done < length;) {
       const char* at = static_cast<const char*>(buffer) + done;

@@ -62,6 +62,8 @@ TARVEX_API FileDescriptor OpenFile(const std::string& path, uint32_t flags, Open
 // Reads until the length is filled or the file ends; writes until all is written. `done` is what
 // was moved, also on failure. True with a short `done` means the end of the file.
 TARVEX_API bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done);
+// One read: returns with what is there, and waits only while there is nothing. 0 bytes are the end.
+TARVEX_API bool ReadSome(int descriptor, void* buffer, size_t length, size_t& done);
 TARVEX_API bool WriteFile(int descriptor, const void* buffer, size_t length, size_t& done);
 
 // Origin 0 start, 1 current, 2 end. The new position, or -1.

@@ -20,4 +20,16 @@ bool FindModule(const void* address, Module& module) {
    return true;
 }
 
+void* LoadModule(const std::string& path, std::string& failure) {
+   void* module = dlopen(path.empty() ? nullptr : path.c_str(), RTLD_NOW);
+   if (!module) {
+      failure = dlerror();
+   }
+   return module;
+}
+
+void* FindSymbol(void* module, const std::string& name) {
+   return dlsym(module, name.c_str());
+}
+
 }  // namespace Tarvex::Platform

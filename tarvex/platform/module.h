@@ -16,4 +16,10 @@ struct Module {
 // The module that holds an address. False for memory that belongs to none.
 TARVEX_API bool FindModule(const void* address, Module& module);
 
+// Loads a shared library, or gives the running program for an empty path. It stays loaded. On
+// failure null, with what the system says about it.
+TARVEX_API void* LoadModule(const std::string& path, std::string& failure);
+// The address of an exported name; null when there is none.
+TARVEX_API void* FindSymbol(void* module, const std::string& name);
+
 }  // namespace Tarvex::Platform
