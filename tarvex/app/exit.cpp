@@ -24,6 +24,7 @@ using Service::Logger;
 
 constexpr int32_t kPanicExitCode = 255;
 constexpr int32_t kExitHandlerSeconds = 10;
+constexpr int32_t kLongestDumpSeconds = 600;
 
 // Never destroyed: the process may end at any time.
 std::function<void()>& ExitHandler() {
@@ -211,7 +212,6 @@ constexpr PanicSequence::Step PanicSequence::kSteps[] = {
 // Whoever panics while the process is panicking leaves the rest to the first thread.
 [[noreturn]] void PanicAsWell(const Report& report) {
    thread_local constinit bool again __attribute__((tls_model("initial-exec"))) = false;
-   constexpr int32_t kLongestDumpSeconds = 600;
    if (!again) {
       again = true;
       Announce(report);
@@ -272,10 +272,8 @@ void QuickExit(int32_t code) {
    const uint32_t panics = panicThread;
    if (panics != 0) {
       if (panics != Platform::ThreadId()) {
-         // An orderly end must neither hide a panic nor cut its dump short. The panic has an end.
-         for (;;) {
-            Platform::SleepMilliseconds(1000);
-         }
+         // An orderly end must neither hide a panic nor cut its dump short.
+         WaitForEnd(kLongestDumpSeconds);
       }
       code = kPanicExitCode;
    }

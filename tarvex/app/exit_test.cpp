@@ -5,12 +5,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <functional>
-#include <future>
 #include <thread>
 
 #include "tarvex/app/captured_log_test.h"
@@ -58,6 +59,7 @@ protected:
       for (const auto& entry : std::filesystem::directory_iterator(_folder + "/dumps", none)) {
          names.push_back(entry.path().filename());
       }
+      std::sort(names.begin(), names.end());
       return names;
    }
 
@@ -129,9 +131,23 @@ FAILING_FUNCTION(WriteNowhere)() {
    *nowhere = 1;
 }
 
+std::atomic<bool> isWaiting{false};
+
 FAILING_FUNCTION(WaitForSignal)() {
+   isWaiting = true;
    for (volatile bool wait = true; wait;) {
    }
+}
+
+int GoDeeper(volatile int* caller) {
+   volatile int frame[1000];
+   frame[0] = *caller + 1;
+   return frame[0] == 0 ? 0 : GoDeeper(frame) + frame[0];
+}
+
+void OverflowStack() {
+   volatile int start = 0;
+   GoDeeper(&start);
 }
 
 FAILING_FUNCTION(FindImpossible)() {
@@ -203,6 +219,7 @@ TEST_F(ExitTest, EveryFatalEndLeavesOneDumpThatNamesTheFunction) {
       bool logs;
    } cases[] = {
          {"WriteNowhere", WriteNowhere, "Access Violation (0xc0000005)", true},
+         {"GoDeeper", OverflowStack, "Stack overflow", true},
          {"FindImpossible", FindImpossible, "Found 3 of nothing", true},
          {"TakeAllMemory", TakeAllMemory, "Unable to allocate memory", true},
          {"AllocateFromBrokenHeap", AllocateFromBrokenHeap, "Access Violation", false},
@@ -226,7 +243,7 @@ TEST_F(ExitTest, EveryFatalEndLeavesOneDumpThatNamesTheFunction) {
          EXPECT_EQ(CountOf(output, "[backtrace begin]"), 1) << output;
       }
       EXPECT_EQ(Dumps(), std::vector<std::string>{"server-1.dmp"});
-      const std::string stack = Debug("bt");
+      const std::string stack = Debug("bt 60");
       EXPECT_NE(stack.find(std::string(" ") + item.function), stack.npos) << stack;
       std::filesystem::remove_all(_folder + "/dumps");
       std::filesystem::remove(_folder + "/output");
@@ -239,7 +256,8 @@ TEST_F(ExitTest, ASignalFromOutsideIsAPanic) {
                 control->Configure(nullptr);
                 control->InitThread();
                 std::thread([] {
-                   std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                   while (!isWaiting) {
+                   }
                    kill(getpid(), SIGSEGV);
                 }).detach();
                 WaitForSignal();
@@ -263,6 +281,8 @@ TEST_F(ExitTest, ASecondPanicWaitsForTheFirstOnesDump) {
                 afterTheFirst([] { PanicExit("Second"); });
                 afterTheFirst([] { QuickExit(0); });
                 std::thread(WaitForSignal).detach();
+                while (!isWaiting) {
+                }
                 FindImpossible();
              }),
              255);
@@ -271,6 +291,60 @@ TEST_F(ExitTest, ASecondPanicWaitsForTheFirstOnesDump) {
    EXPECT_NE(stacks.find("WaitForSignal"), stacks.npos) << stacks;
    EXPECT_NE(stacks.find("FindImpossible"), stacks.npos) << stacks;
    EXPECT_EQ(stacks.find("truncated"), stacks.npos) << stacks;
+}
+
+TEST_F(ExitTest, DumpsAreNumberedAlsoWithoutARoller) {
+   EXPECT_EQ(Run([this] {
+                SetCoreDumpMaxFiles(2);
+                for (int i = 0; i < 3; ++i) {
+                   GenerateCoreDump();
+                }
+             }),
+             99);
+   EXPECT_EQ(Dumps(), (std::vector<std::string>{"server-2.dmp", "server-3.dmp"}));
+
+   EXPECT_EQ(Run([this] {
+                SetErrorLocation("a+b", _folder + "/dumps");  // a name that the roller refuses
+                GenerateCoreDump();
+                GenerateCoreDump();
+             }),
+             99);
+   EXPECT_EQ(Dumps(),
+             (std::vector<std::string>{"a+b-1.dmp", "a+b-2.dmp", "server-2.dmp", "server-3.dmp"}));
+}
+
+TEST_F(ExitTest, ThreadsThatDumpAtOnceGetOneDump) {
+   EXPECT_EQ(Run([] {
+                std::vector<char> memory(50'000'000, 'x');
+                std::atomic<int> ready{0};
+                std::vector<std::thread> threads;
+                for (int i = 0; i < 4; ++i) {
+                   threads.emplace_back([&ready] {
+                      for (++ready; ready < 4;) {
+                      }
+                      GenerateCoreDump();
+                   });
+                }
+                for (std::thread& thread : threads) {
+                   thread.join();
+                }
+             }),
+             99);
+   EXPECT_EQ(Dumps(), std::vector<std::string>{"server-1.dmp"});
+}
+
+TEST_F(ExitTest, ADumpThatDoesNotFitLeavesRoomForTheLog) {
+   EXPECT_EQ(Run([] {
+                const rlimit limit{200'000, 200'000};
+                setrlimit(RLIMIT_FSIZE, &limit);
+                PanicExit("Too large");
+             }),
+             255);
+   const std::string output = Output();
+   EXPECT_NE(output.find("CoreDump: Unable to write minidump"), output.npos) << output;
+   EXPECT_NE(output.find("error 223 : "), output.npos) << output;
+   EXPECT_NE(output.find("--> Panic: Too large"), output.npos) << output;
+   EXPECT_EQ(std::filesystem::file_size(_folder + "/dumps/server-1.dmp"), 0u);
 }
 
 #endif
