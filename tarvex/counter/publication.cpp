@@ -1,0 +1,42 @@
+#include "tarvex/counter/publication.h"
+
+#include "tarvex/core/exception.h"
+
+namespace Tarvex::PerfCounter {
+
+void Publication::Publish(Registry* registry, const std::vector<Ref<Metadata>>& counters,
+                          GroupPublisher* publisher) {
+   if (IsPublished()) {
+      throw InvalidStateException();
+   }
+   Ref<RegistryItem> registration;
+   registry->RegisterGroup(counters, publisher, registration);
+   std::lock_guard lock(_mutex);
+   _registration.Swap(registration);
+}
+
+bool Publication::Withdraw() {
+   Ref<RegistryItem> registration;
+   {
+      std::lock_guard lock(_mutex);
+      _registration.Swap(registration);
+   }
+   if (!registration) {
+      return false;
+   }
+   registration->Unregister();
+   return true;
+}
+
+void Publication::Unpublish() {
+   if (!Withdraw()) {
+      throw InvalidStateException();
+   }
+}
+
+bool Publication::IsPublished() const {
+   std::lock_guard lock(_mutex);
+   return static_cast<bool>(_registration);
+}
+
+}  // namespace Tarvex::PerfCounter

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <mutex>
+#include <vector>
+
+#include "tarvex/counter/registry.h"
+
+namespace Tarvex::PerfCounter {
+
+// The place of a publisher in a registry: either none or one registration. Any thread may call it.
+class Publication {
+public:
+   // InvalidStateException when there is a registration already.
+   void Publish(Registry* registry, const std::vector<Ref<Metadata>>& counters,
+                GroupPublisher* publisher);
+   // False when there is none. The publisher may be gone when it returns.
+   bool Withdraw();
+   // As Withdraw, but throws InvalidStateException when there is none.
+   void Unpublish();
+   bool IsPublished() const;
+
+private:
+   mutable std::mutex _mutex;
+   Ref<RegistryItem> _registration;
+};
+
+}  // namespace Tarvex::PerfCounter

@@ -1,0 +1,86 @@
+#include <cstdint>
+#include <map>
+#include <utility>
+
+#include "tarvex/core/exception.h"
+#include "tarvex/core/logger.h"
+#include "tarvex/counter/published_accumulator_map.h"
+#include "tarvex/system/thread.h"
+
+namespace Tarvex::PerfCounter {
+
+namespace {
+
+// What one thread has recorded and not yet merged. The thread's values own it.
+class TlsMapObj : public ObjectImpl {
+public:
+   // Makes it on first use.
+   static TlsMapObj& OfThisThread();
+
+   void Enter() { ++_nesting; }
+   void Leave() {
+      if (--_nesting == 0 && !_builders.empty()) [[unlikely]] {
+         MergeBuilders();
+      }
+   }
+   LwStatsBuilderImpl& GetBuilder(PublishedAccumulatorMap* map) { return _builders[map]; }
+
+protected:
+   ~TlsMapObj() override;
+
+private:
+   void MergeBuilders();
+
+   std::map<Ref<PublishedAccumulatorMap>, LwStatsBuilderImpl> _builders;
+   int32_t _nesting = 0;
+};
+
+// Spares every scope the search in the thread's values.
+thread_local constinit TlsMapObj* ofThisThread __attribute__((tls_model("initial-exec"))) = nullptr;
+
+TlsMapObj& TlsMapObj::OfThisThread() {
+   if (!ofThisThread) [[unlikely]] {
+      static const int32_t key = System::ReserveTlsKey();
+      const auto object = MakeRef<TlsMapObj>();
+      System::GetThisThread()->SetTlsValue(key, object.Get());
+      ofThisThread = object.Get();
+   }
+   return *ofThisThread;
+}
+
+TlsMapObj::~TlsMapObj() {
+   ofThisThread = nullptr;
+}
+
+void TlsMapObj::MergeBuilders() {
+   // Merging may run code that records again.
+   for (const auto& [map, builder] : std::exchange(_builders, {})) {
+      try {
+         map->Merge(builder);
+      } catch (const std::exception& error) {
+         // Statistics are no reason to end the process, which an exception would do here.
+         Service::LogDefault(Service::Logger::kError, "While merging TLS counters: %1", &error);
+      }
+   }
+}
+
+}  // namespace
+
+PublishedAccumulatorMap::TlsScope::TlsScope() {
+   // A thread that has released its values records nothing any more.
+   if (ofThisThread || System::ThreadIsAttached()) [[likely]] {
+      TlsMapObj::OfThisThread().Enter();
+   }
+}
+
+PublishedAccumulatorMap::TlsScope::~TlsScope() {
+   if (ofThisThread) [[likely]] {
+      ofThisThread->Leave();
+   }
+}
+
+LwStatsBuilderImpl& PublishedAccumulatorMap::GetTlsMapBuilder() {
+   return TlsMapObj::OfThisThread().GetBuilder(this);
+}
+
+}  // namespace Tarvex::PerfCounter
