@@ -8,7 +8,7 @@
 namespace Tarvex::PerfCounter {
 
 // The place of a publisher in a registry: either none or one registration. Any thread may call it.
-class Publication {
+class TARVEX_API Publication {
 public:
    // InvalidStateException when there is a registration already.
    void Publish(Registry* registry, const std::vector<Ref<Metadata>>& counters,
