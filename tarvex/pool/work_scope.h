@@ -3,6 +3,8 @@
 #include <functional>
 #include <string>
 
+#include "tarvex/counter/published_accumulator_map.h"
+
 namespace Tarvex::System {
 
 struct WorkItem;
@@ -18,6 +20,7 @@ public:
 
 private:
    std::string _savedOpId;
+   PerfCounter::PublishedAccumulatorMap::TlsScope _statistics;
 };
 
 // Runs before each item. The TLS layer clears the thread's error queue here, so that errors that

@@ -1,0 +1,34 @@
+#include "tarvex/pool/work_scope.h"
+
+#include <gtest/gtest.h>
+
+#include <latch>
+
+#include "tarvex/core/reader_writer.h"
+#include "tarvex/core/system_factory.h"
+
+using namespace Tarvex;
+using namespace Tarvex::PerfCounter;
+
+// Items record without locks; when they have ended, the map has it all.
+TEST(WorkScope, PublishesWhatItemsRecord) {
+   // Lives until the process ends.
+   static auto* const pool = new Ref<System::ThreadPool>;
+   System::GetSystemFactorySafe()->CreateThreadPool(nullptr, *pool);
+   std::latch done(100);
+   for (int i = 0; i < 100; ++i) {
+      (*pool)->GetIoQueue()->Post([&done] {
+         GetPublishedAccumulatorMap()->GetTlsMapBuilder().Insert("Items", 1);
+         done.count_down();
+      });
+   }
+   done.wait();
+   // The last scopes end with the workers at the latest.
+   ASSERT_TRUE((*pool)->StopAndWait(10'000'000));
+   const auto items = GetPublishedAccumulatorMap()->Find("/Items");
+   ASSERT_TRUE(items);
+   DescribedValues values;
+   items->GetValues(values);
+   EXPECT_EQ(values[0].second.value, 100);
+   GetPublishedAccumulatorMap()->Remove("/Items");
+}
