@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "tarvex/config/config_factory.h"
+
 using namespace Tarvex;
 using namespace Tarvex::Service;
 
@@ -38,4 +40,21 @@ TEST(LogManager, SetsLevelsByNameAndPrefix) {
    EXPECT_EQ(client->GetLevel(), Logger::kPanic);
    EXPECT_EQ(root->CreateLogger("MgrNet.Other")->GetLevel(), Logger::kInfo);
    manager.RemoveLogLevel("MgrNetSvc", false);
+}
+
+TEST(LogManager, TakesLevelsFromTheConfiguration) {
+   std::string text = R"(<config>
+      <level id="1"><logName>CfgNet</logName><logLevel>trivia</logLevel><prefix>true</prefix></level>
+      <level id="2"><logName>CfgNet.Client</logName></level>
+      <level id="3"><logName>CfgDisk</logName><logLevel>error</logLevel></level>
+   </config>)";
+   Ref<Config> config;
+   CreateXmlStringConfig(text, config, false);
+   config->Load();
+   const Ref<Logger> client = CreateLogger("CfgNet.Client");
+   LogManager::sInstance->Configure(nullptr);
+   LogManager::sInstance->Configure(config.Get());
+   EXPECT_EQ(client->GetLevel(), Logger::kTrivia);
+   EXPECT_EQ(CreateLogger("CfgDisk")->GetLevel(), Logger::kError);
+   EXPECT_NE(CreateLogger("CfgDisk2")->GetLevel(), Logger::kError);
 }
