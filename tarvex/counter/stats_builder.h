@@ -17,6 +17,9 @@ public:
    using Map = std::unordered_map<std::string, Ref<LwAccumulator>>;
 
    LwStatsBuilderImpl();
+   // Moves copy, so that a builder can be used afterwards.
+   LwStatsBuilderImpl(const LwStatsBuilderImpl&) = default;
+   LwStatsBuilderImpl& operator=(const LwStatsBuilderImpl&) = default;
 
    void Push(const std::string& name, const std::string& value) override;
    void Push(const std::string& name) override;
