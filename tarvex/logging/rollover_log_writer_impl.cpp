@@ -7,6 +7,7 @@
 #include "tarvex/core/exception.h"
 #include "tarvex/core/type_name.h"
 #include "tarvex/logging/log_header.h"
+#include "tarvex/platform/impersonation.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex::System {
@@ -62,6 +63,7 @@ bool RolloverLogWriterImpl::TryRoll(std::exception_ptr& failure) {
    if (_nextTry > 0 && GetMonotonicTime() < _nextTry) {
       return false;
    }
+   const Platform::ProcessIdentityScope asProcess;  // the files are the process's own
    try {
       RollToNextFile();
       _nextTry = 0;

@@ -13,8 +13,6 @@ namespace Tarvex::Platform {
 
 namespace {
 
-constexpr int32_t kErrorNoneMapped = 1332;
-
 // Calls a look-up of the user or group database, which asks for more room by failing with ERANGE.
 template <typename Record, typename Lookup>
 bool FindRecord(Record& record, std::vector<char>& buffer, Lookup lookup) {
@@ -50,6 +48,24 @@ bool GetUserName(uint32_t user, std::string& name) {
       return false;
    }
    name = record.pw_name;
+   return true;
+}
+
+bool FindAccount(const std::string& name, Identity& identity) {
+   std::vector<char> buffer;
+   struct passwd record;
+   if (!FindRecord(record, buffer,
+                   [&](auto... room) { return getpwnam_r(name.c_str(), room...); })) {
+      return false;
+   }
+   std::vector<gid_t> groups(32);
+   int count = static_cast<int>(groups.size());
+   while (getgrouplist(record.pw_name, record.pw_gid, groups.data(), &count) < 0) {
+      groups.resize(std::max<size_t>(count, groups.size() * 2));
+      count = static_cast<int>(groups.size());
+   }
+   groups.resize(count);
+   identity = {record.pw_uid, record.pw_gid, std::move(groups)};
    return true;
 }
 

@@ -21,8 +21,10 @@ struct Identity {
 // As whom the calling thread acts now.
 TARVEX_API Identity GetThreadIdentity();
 
-// Both fail with error 1332 when there is no such account.
+// Each fails with error 1332 when there is no such account.
 TARVEX_API bool GetUserName(uint32_t user, std::string& name);
+// The user with the groups that a logon gives.
+TARVEX_API bool FindAccount(const std::string& name, Identity& identity);
 TARVEX_API bool FindGroup(const std::string& name, uint32_t& group);
 
 }  // namespace Tarvex::Platform

@@ -11,6 +11,7 @@
 #include "tarvex/platform/clock.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
+#include "tarvex/platform/impersonation.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/platform/thread.h"
 
@@ -105,6 +106,7 @@ int32_t SpawnProcess(const SpawnRequest& request) {
    const std::vector<char*> environment =
          request.environment ? ToPointers(*request.environment) : std::vector<char*>();
    pid_t id;
+   const ProcessIdentityScope asProcess;
    const int error =
          posix_spawnp(&id, program.c_str(), actions.Get(), Attributes().Get(), arguments.data(),
                       request.environment ? environment.data() : environ);

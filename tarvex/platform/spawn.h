@@ -20,7 +20,8 @@ struct SpawnRequest {
    int32_t error = -1;
 };
 
-// Starts a program, which inherits no descriptors but the three above, and no signal settings.
+// Starts a program, which inherits no descriptors but the three above, and no signal settings. It
+// runs as the process does, also when the calling thread impersonates a user.
 // Returns the process's id; -1 when it cannot be started, a missing program included.
 TARVEX_API int32_t SpawnProcess(const SpawnRequest& request);
 

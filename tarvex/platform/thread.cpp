@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/impersonation.h"
 
 namespace Tarvex::Platform {
 
@@ -72,6 +73,7 @@ bool StartThread(std::function<void()> function, size_t stackSize) {
    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
    pthread_attr_setstacksize(&attributes, std::max(stackSize, kLeastStackSize));
    pthread_t thread;
+   const ProcessIdentityScope asProcess;  // a new thread is who its creator is
    const int error = pthread_create(&thread, &attributes, RunThread, argument.get());
    pthread_attr_destroy(&attributes);
    if (error != 0) {

@@ -20,7 +20,8 @@ void YieldThread();
 void SleepMilliseconds(uint32_t milliseconds);
 
 // Runs the function on a new thread that nobody needs to join. However small a stack is asked for,
-// it has 512 KB. The function must not be left by an exception. False when the system refuses.
+// it has 512 KB. It is the process itself, also when its creator impersonates a user. The function
+// must not be left by an exception. False when the system refuses.
 bool StartThread(std::function<void()> function, size_t stackSize);
 
 // Calls `function` when the calling thread ends, after the destructors of its thread_local objects.

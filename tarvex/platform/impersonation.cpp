@@ -1,0 +1,86 @@
+#include "tarvex/platform/impersonation.h"
+
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <utility>
+
+#include "tarvex/platform/error.h"
+
+namespace Tarvex::Platform {
+
+namespace {
+
+// Who the thread was before; null when it does not impersonate.
+thread_local std::unique_ptr<const Identity> ownIdentity;
+
+// The C library's functions of these names change all threads of the process; the system calls
+// change the caller only. Real and saved ids stay, which is what lets a thread go back.
+
+bool SetGroups(const std::vector<uint32_t>& groups) {
+   return GetThreadIdentity().groups == groups ||
+          syscall(SYS_setgroups, groups.size(), groups.data()) == 0;
+}
+
+bool SetGroup(uint32_t group) {
+   return syscall(SYS_setresgid, -1, group, -1) == 0;
+}
+
+bool SetUser(uint32_t user) {
+   return syscall(SYS_setresuid, -1, user, -1) == 0;
+}
+
+// Root's rights come and go with the user id, and changing groups needs them.
+
+bool BecomeUser(const Identity& user) {
+   return (SetGroups(user.groups) && SetGroup(user.group) && SetUser(user.user)) || FailFromErrno();
+}
+
+bool GoBack(const Identity& own) {
+   return (SetUser(own.user) && SetGroup(own.group) && SetGroups(own.groups)) || FailFromErrno();
+}
+
+}  // namespace
+
+bool IsImpersonating() {
+   return ownIdentity != nullptr;
+}
+
+bool Impersonate(const Identity& user) {
+   auto own = std::make_unique<const Identity>(GetThreadIdentity());
+   if (user.user != own->user && !BecomeUser(user)) {
+      const int32_t error = GetLastError();
+      if (!GoBack(*own)) {
+         abort();  // never go on as half one user and half another
+      }
+      return Fail(error);
+   }
+   ownIdentity = std::move(own);
+   return true;
+}
+
+bool StopImpersonating() {
+   if (ownIdentity && !GoBack(*ownIdentity)) {
+      return false;
+   }
+   ownIdentity.reset();
+   return true;
+}
+
+ProcessIdentityScope::ProcessIdentityScope() {
+   if (IsImpersonating()) {
+      auto user = std::make_unique<const Identity>(GetThreadIdentity());
+      if (StopImpersonating()) {
+         _user = std::move(user);
+      }
+   }
+}
+
+ProcessIdentityScope::~ProcessIdentityScope() {
+   if (_user && !Impersonate(*_user)) {
+      abort();  // what follows was meant to run with the user's rights only
+   }
+}
+
+}  // namespace Tarvex::Platform

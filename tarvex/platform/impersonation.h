@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+
+#include "tarvex/api.h"
+#include "tarvex/platform/identity.h"
+
+// Lets the calling thread alone act as another user: the system then holds its files, sockets and
+// the like to that user's rights. Identities do not nest. The thread can always go back, so code
+// that must not be able to belongs into a process of its own.
+namespace Tarvex::Platform {
+
+TARVEX_API bool IsImpersonating();
+
+// Needs the right to change identities, except for the user who the thread is already. A failure
+// changes nothing. The thread must not be impersonating.
+TARVEX_API bool Impersonate(const Identity& user);
+
+// Does nothing when the thread is not impersonating.
+TARVEX_API bool StopImpersonating();
+
+// Lets an impersonating thread be the process itself until the scope ends, for work that is not the
+// user's: starting threads and processes, or writing the process's own files.
+class TARVEX_API ProcessIdentityScope {
+public:
+   ProcessIdentityScope();
+   ~ProcessIdentityScope();
+   ProcessIdentityScope(const ProcessIdentityScope&) = delete;
+   ProcessIdentityScope& operator=(const ProcessIdentityScope&) = delete;
+
+private:
+   std::unique_ptr<const Identity> _user;
+};
+
+}  // namespace Tarvex::Platform
