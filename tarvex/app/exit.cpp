@@ -122,7 +122,7 @@ void StopImpersonating() {
    } catch (const SystemException& error) {
       Service::LogDefault(Logger::kPanic, "RevertToSelf failed: %1", error.ErrorId());
    } catch (...) {
-      // There is no impersonation here.
+      // The panic goes on all the same.
    }
 }
 

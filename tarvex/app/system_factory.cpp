@@ -13,6 +13,7 @@
 #include "tarvex/system/file_handle_impl.h"
 #include "tarvex/system/file_impl.h"
 #include "tarvex/system/file_stream.h"
+#include "tarvex/system/impersonator_impl.h"
 #include "tarvex/system/rw_lock.h"
 #include "tarvex/system/shared_library_win32.h"
 #include "tarvex/system/thread_control.h"
@@ -186,8 +187,8 @@ void SystemFactory::CreateNamedPipeServer(const std::string&, int32_t, Ref<Named
    throw NotSupportedException();
 }
 
-void SystemFactory::CreateImpersonator(Ref<Impersonator>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateImpersonator(Ref<Impersonator>& out) {
+   out = new ImpersonatorWin32;
 }
 
 void SystemFactory::CreateDescriptorStream(void*, WorkQueue*, WorkQueue*, Ref<DescriptorStream>&) {
