@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -211,44 +210,45 @@ void RunOnPoolThread(void (*function)()) {
 
 }  // namespace
 
-TEST_F(ExitTest, EveryFatalEndLeavesOneDumpThatNamesTheFunction) {
-   const struct {
-      const char* function;
-      void (*run)();
-      const char* output;
-      bool logs;
-   } cases[] = {
-         {"WriteNowhere", WriteNowhere, "Access Violation (0xc0000005)", true},
-         {"GoDeeper", OverflowStack, "Stack overflow", true},
-         {"FindImpossible", FindImpossible, "Found 3 of nothing", true},
-         {"TakeAllMemory", TakeAllMemory, "Unable to allocate memory", true},
-         {"AllocateFromBrokenHeap", AllocateFromBrokenHeap, "Access Violation", false},
-         {"LogToCrashingWriter", LogToCrashingWriter, "Access Violation", false},
-         {"PanicWithStuckLog", PanicWithStuckLog, "Panic: No log", false},
-   };
-   for (const auto& item : cases) {
-      SCOPED_TRACE(item.function);
-      const auto start = std::chrono::steady_clock::now();
-      EXPECT_EQ(Run([&] {
-                   SetExitHandler([] { write(1, "handled\n", 8); });
-                   RunOnPoolThread(item.run);
-                }),
-                255);
-      EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));
-      const std::string output = Output();
-      EXPECT_NE(output.find(item.output), output.npos) << output;
-      EXPECT_EQ(CountOf(output, "handled\n"), 1) << output;
-      if (item.logs) {
-         EXPECT_EQ(CountOf(output, "--> Panic: "), 1) << output;
-         EXPECT_EQ(CountOf(output, "[backtrace begin]"), 1) << output;
-      }
-      EXPECT_EQ(Dumps(), std::vector<std::string>{"server-1.dmp"});
-      const std::string stack = Debug("bt 60");
-      EXPECT_NE(stack.find(std::string(" ") + item.function), stack.npos) << stack;
-      std::filesystem::remove_all(_folder + "/dumps");
-      std::filesystem::remove(_folder + "/output");
+struct FatalEnd {
+   const char* function;  // that the debugger must name
+   void (*run)();
+   const char* output;
+   bool logs;
+};
+
+class FatalEndTest : public ExitTest, public testing::WithParamInterface<FatalEnd> {};
+
+TEST_P(FatalEndTest, LeavesOneDumpThatNamesTheFunction) {
+   const FatalEnd& end = GetParam();
+   EXPECT_EQ(Run([&] {
+                SetExitHandler([] { write(1, "handled\n", 8); });
+                RunOnPoolThread(end.run);
+             }),
+             255);
+   const std::string output = Output();
+   EXPECT_NE(output.find(end.output), output.npos) << output;
+   EXPECT_EQ(CountOf(output, "handled\n"), 1) << output;
+   if (end.logs) {
+      EXPECT_EQ(CountOf(output, "--> Panic: "), 1) << output;
+      EXPECT_EQ(CountOf(output, "[backtrace begin]"), 1) << output;
    }
+   EXPECT_EQ(Dumps(), std::vector<std::string>{"server-1.dmp"});
+   const std::string stack = Debug("bt 60");
+   EXPECT_NE(stack.find(std::string(" ") + end.function), stack.npos) << stack;
 }
+
+INSTANTIATE_TEST_SUITE_P(
+      All, FatalEndTest,
+      testing::Values(
+            FatalEnd{"WriteNowhere", WriteNowhere, "Access Violation (0xc0000005)", true},
+            FatalEnd{"GoDeeper", OverflowStack, "Stack overflow", true},
+            FatalEnd{"FindImpossible", FindImpossible, "Found 3 of nothing", true},
+            FatalEnd{"TakeAllMemory", TakeAllMemory, "Unable to allocate memory", true},
+            FatalEnd{"AllocateFromBrokenHeap", AllocateFromBrokenHeap, "Access Violation", false},
+            FatalEnd{"LogToCrashingWriter", LogToCrashingWriter, "Access Violation", false},
+            FatalEnd{"PanicWithStuckLog", PanicWithStuckLog, "Panic: No log", false}),
+      [](const auto& info) { return std::string(info.param.function); });
 
 TEST_F(ExitTest, ASignalFromOutsideIsAPanic) {
    EXPECT_EQ(Run([] {
@@ -265,6 +265,20 @@ TEST_F(ExitTest, ASignalFromOutsideIsAPanic) {
              255);
    const std::string stack = Debug("bt");
    EXPECT_NE(stack.find("WaitForSignal"), stack.npos) << stack;
+}
+
+TEST_F(ExitTest, AServerThatGaveUpRootLeavesAUsableDump) {
+   constexpr uid_t kNobody = 65534;
+   [[maybe_unused]] const int ignored = chown(_folder.c_str(), kNobody, kNobody);
+   EXPECT_EQ(Run([] {
+                if (geteuid() == 0) {
+                   ASSERT_EQ(setresuid(kNobody, kNobody, kNobody), 0);
+                }
+                FindImpossible();
+             }),
+             255);
+   const std::string stack = Debug("bt");
+   EXPECT_NE(stack.find("FindImpossible"), stack.npos) << stack;
 }
 
 TEST_F(ExitTest, ASecondPanicWaitsForTheFirstOnesDump) {

@@ -348,7 +348,12 @@ bool WriteCoreFile(int32_t descriptor) {
    fchmod(descriptor, 0600);
    const int error = WriteProcess(descriptor);
    writing.clear();
-   return error == 0 || Fail(ErrorFromErrno(error));
+   if (error != 0) {
+      // Half a dump on a full disk would only keep the log from being written.
+      [[maybe_unused]] const int ignored = ftruncate(descriptor, 0);
+      return Fail(ErrorFromErrno(error));
+   }
+   return true;
 }
 
 }  // namespace Tarvex::Platform

@@ -261,6 +261,12 @@ size_t ReadWhole(const char* path, char* buffer, size_t size) {
    return used;
 }
 
+// Tells a debugger where the program lies. Read at load: a process that has changed its user may
+// not any more.
+char auxiliaryVector[4096];
+const size_t auxiliaryVectorSize =
+      ReadWhole("/proc/self/auxv", auxiliaryVector, sizeof auxiliaryVector);
+
 void AddThread(Output& output, const ThreadRegisters& thread) {
    prstatus_t status{};
    status.pr_pid = thread.id;
@@ -465,8 +471,7 @@ int Write(int descriptor, int32_t processId, const ThreadRegisters* threads, int
       AddThread(notes, threads[i]);
       if (i == 0) {
          AddProcess(notes, processId);
-         char vector[4096];
-         AddNote(notes, NT_AUXV, vector, ReadWhole("/proc/self/auxv", vector, sizeof vector));
+         AddNote(notes, NT_AUXV, auxiliaryVector, auxiliaryVectorSize);
          AddFiles(notes);
       }
    }
@@ -487,12 +492,7 @@ int WriteCoreImage(int descriptor, int32_t processId, const ThreadRegisters* thr
    regionCount = 0;
    namesUsed = 1;
    lastName = 0;
-   const int error = Write(descriptor, processId, threads, threadCount);
-   if (error != 0) {
-      // Half a dump on a full disk would only keep the log from being written.
-      [[maybe_unused]] const int ignored = ftruncate(descriptor, 0);
-   }
-   return error;
+   return Write(descriptor, processId, threads, threadCount);
 }
 
 }  // namespace Tarvex::Platform

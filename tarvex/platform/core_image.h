@@ -14,7 +14,7 @@ struct ThreadRegisters {
 
 // Writes the memory of the calling process to an empty file, with these threads of the process
 // `processId`; the first is the one that a debugger shows. Allocates nothing and uses nothing but
-// system calls. One call at a time. Returns 0 or an errno value; the file is empty after a failure.
+// system calls. One call at a time. Returns 0 or an errno value.
 int WriteCoreImage(int descriptor, int32_t processId, const ThreadRegisters* threads,
                    int32_t threadCount);
 
