@@ -284,10 +284,10 @@ void ThreadPoolFair::SetThreadLimits(const ThreadLimits& limits) {
 
 std::string ThreadPoolFair::ToString() const {
    auto* self = const_cast<ThreadPoolFair*>(this);
-   const int32_t idle = self->_dispatcher.GetStats().idle;
+   const WorkDispatcher::Stats stats = self->_dispatcher.GetStats();
    const Synchronized lock(this);
-   return ASPrint("ThreadPoolFair[idle:%1, busy:%2, queues:%3]", idle,
-                  _runningWorkers.load() - idle, _queues.size());
+   return ASPrint("ThreadPoolFair[idle:%1, busy:%2, queues:%3]", stats.idle,
+                  stats.allocated - stats.idle, _queues.size());
 }
 
 void ThreadPoolFair::GetStats(PerfCounter::LwStatsBuilder& builder) {
@@ -302,7 +302,8 @@ void ThreadPoolFair::GetStats(PerfCounter::LwStatsBuilder& builder) {
    }
    builder.Push("ThreadPool/Tarvex");
    const std::pair<const char*, int64_t> values[] = {
-         {"BusyThreads", _runningWorkers - stats.idle},
+         // Workers that are still starting count as idle, but do not run yet.
+         {"BusyThreads", stats.allocated - stats.idle},
          {"RunningThreads", _runningWorkers},
          {"IdleThreads", stats.idle},
          {"MinThreads", minThreads},
