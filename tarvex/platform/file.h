@@ -127,6 +127,9 @@ TARVEX_API bool ReplaceFile(const std::string& oldFile, const std::string& newFi
 // An existing path is error 183.
 TARVEX_API bool CreateDirectory(const std::string& path, uint32_t mode = 0777);
 TARVEX_API bool RemoveDirectory(const std::string& path);
+// Removes a directory and all that is in it. Links are removed, never followed, the path itself
+// included. Goes on after a failure, and fails with the first one.
+TARVEX_API bool RemoveTree(const std::string& path);
 
 TARVEX_API bool ReadLink(const std::string& path, std::string& target);
 TARVEX_API bool CreateLink(const std::string& target, const std::string& path);

@@ -3,6 +3,8 @@
 #include <dlfcn.h>
 #include <link.h>
 
+#include "tarvex/platform/error.h"
+#include "tarvex/platform/path.h"
 #include "tarvex/platform/process.h"
 
 namespace Tarvex::Platform {
@@ -21,7 +23,12 @@ bool FindModule(const void* address, Module& module) {
 }
 
 void* LoadModule(const std::string& path, std::string& failure) {
-   void* module = dlopen(path.empty() ? nullptr : path.c_str(), RTLD_NOW);
+   std::string native;
+   if (!ToNativePath(path, native)) {
+      failure = ErrorText(GetLastError());
+      return nullptr;
+   }
+   void* module = dlopen(path.empty() ? nullptr : native.c_str(), RTLD_NOW);
    if (!module) {
       failure = dlerror();
    }

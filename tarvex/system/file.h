@@ -87,8 +87,8 @@ public:
    static int32_t ListDirectory(const std::string& path, std::vector<std::string>& names);
 };
 
-// One open file, read and written at explicit positions. One thread at a time. Close it before you
-// release it.
+// One open file, read and written at explicit positions. One thread at a time. Close it yourself to
+// learn whether all that was written has arrived.
 class TARVEX_API FileHandle : public virtual Object {
 public:
    enum OpenFlags : int32_t {

@@ -8,6 +8,8 @@ namespace Tarvex::System {
 class FileHandleImpl : public ObjectImpl, public virtual FileHandle {
 public:
    explicit FileHandleImpl(const std::string& path);
+   // Nobody can close the file any more: without this it and its lock would stay for ever.
+   ~FileHandleImpl() override { FileIO_Close(&_descriptor); }
 
    void Open(int32_t action, int32_t flags) override;
    int32_t Close() override;

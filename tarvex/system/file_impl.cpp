@@ -1,9 +1,9 @@
 #include "tarvex/system/file_impl.h"
 
 #include <cctype>
-#include <filesystem>
 #include <memory>
 
+#include "tarvex/core/print_formatter.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/file/path.h"
 #include "tarvex/lib/file/safe_directory.h"
@@ -11,6 +11,7 @@
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/path.h"
+#include "tarvex/platform/process.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex::System {
@@ -89,11 +90,23 @@ void FileImpl::GetModificationTime(DateTime& out) {
 
 bool FileImpl::MakeLink(const std::string& linkPath, bool replace) {
    Platform::FileStatus status;
-   if (replace && Platform::GetFileStatus(linkPath, status, false) &&
-       status.type == Platform::FileType::kLink) {
-      Platform::RemoveFile(linkPath);
+   if (!replace || !Platform::GetFileStatus(linkPath, status, false) ||
+       status.type != Platform::FileType::kLink) {
+      return Platform::CreateLink(_fullPath, linkPath);
    }
-   return Platform::CreateLink(_fullPath, linkPath);
+   // In one step: the old link serves until the new one does.
+   const std::string temporary =
+         ASPrint("%1.%2.new", linkPath, static_cast<int64_t>(Platform::GetProcessId()));
+   Platform::RemoveFile(temporary);
+   if (!Platform::CreateLink(_fullPath, temporary)) {
+      return false;
+   }
+   if (!Platform::RenameFile(temporary, linkPath, true)) {
+      const SystemErrorProtector reason;
+      Platform::RemoveFile(temporary);
+      return false;
+   }
+   return true;
 }
 
 bool FileImpl::RemoveFile() {
@@ -166,15 +179,7 @@ bool FileImpl::RemoveDirectoryRecursive() {
    if (!IsDirectory()) {
       throw InvalidArgumentException();
    }
-   // The standard library works with open folders here, so nobody can lead it astray through a
-   // link.
-   std::string native;
-   std::error_code error;
-   if (!Platform::ToNativePath(_fullPath, native)) {
-      return false;
-   }
-   std::filesystem::remove_all(native, error);
-   return !error || Platform::Fail(Platform::ErrorFromErrno(error.value()));
+   return Platform::RemoveTree(_fullPath);
 }
 
 std::string FileImpl::GetParentPath() {

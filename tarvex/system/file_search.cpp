@@ -129,15 +129,21 @@ void FileImpl::Find(const std::vector<std::string>& patterns, int32_t flags, int
          results.push_back(file);
          return --maxCount != 0;
       });
-      if (count < 0) {
-         if (folder != _fullPath) {
-            Service::LogDefault(
-                  Service::Logger::kWarning, "Ignoring bad search path '%1' : %2 (%3)", folder,
-                  Platform::ErrorText(Platform::GetLastError()), Platform::GetLastError());
-         }
-         if (!failure) {
-            failure = std::make_unique<SystemException>();
-         }
+      if (count >= 0) {
+         continue;
+      }
+      const int32_t error = Platform::GetLastError();
+      const bool isGone =
+            error == Platform::kErrorFileNotFound || error == Platform::kErrorPathNotFound;
+      if (folder != _fullPath && isGone) {
+         continue;
+      }
+      if (folder != _fullPath && error != Platform::kErrorAccessDenied) {
+         Service::LogDefault(Service::Logger::kWarning, "Ignoring bad search path '%1' : %2 (%3)",
+                             folder, Platform::ErrorText(error), error);
+      }
+      if (!failure) {
+         failure = std::make_unique<SystemException>(error);
       }
    }
    if (failure && results.size() == before) {

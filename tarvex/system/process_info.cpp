@@ -9,6 +9,7 @@
 #include "tarvex/core/app.h"
 #include "tarvex/lib/file/path.h"
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/file.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/platform/process.h"
 
@@ -31,7 +32,8 @@ std::string GetCurrentWorkingDirectory() {
 
 void SetCurrentWorkingDirectory(const std::string& path) {
    std::string native;
-   if (!Platform::ToNativePath(path, native)) {
+   Platform::FileStatus status;
+   if (!Platform::ToNativePath(path, native) || !Platform::GetFileStatus(path, status)) {
       throw SystemException();
    }
    std::error_code error;

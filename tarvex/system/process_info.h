@@ -20,8 +20,7 @@ TARVEX_API bool IsStdoutDiscarded();
 namespace Tarvex::Service {
 
 // Where a host looks for a file of each kind: in the folder that the application's configuration
-// names
-// ("defaultConfigPath" and so on), else in the product's. Empty when there is no such folder.
+// names ("defaultConfigPath" and so on), else in the product's. Empty when there is no such folder.
 TARVEX_API std::string GetDefaultConfigPath(const std::string& fileName);
 TARVEX_API std::string GetDefaultDataPath(const std::string& fileName);
 TARVEX_API std::string GetDefaultInstallPath(const std::string& fileName);
