@@ -26,7 +26,7 @@ constexpr uint32_t kMagic = 0x12345678;
 constexpr size_t kLongestPlainName = 64;
 
 // What a record begins with, little-endian; the two texts follow, each with its NUL.
-struct RecordHeader {
+struct AccountInfoRecord {
    uint32_t random;
    uint32_t magic;
    uint32_t number;
@@ -34,7 +34,7 @@ struct RecordHeader {
    uint64_t userLength;
    uint64_t passwordLength;
 };
-static_assert(sizeof(RecordHeader) == 32);
+static_assert(sizeof(AccountInfoRecord) == 32);
 
 // Entries are often named by long paths, which are no names for a setting.
 std::string SettingName(const std::string& entry) {
@@ -52,7 +52,7 @@ std::string SettingName(const std::string& entry) {
 }
 
 // Passwords up to 35 bytes give records of one size.
-std::string NewRecord(const RecordHeader& header, const char* user, const char* password) {
+std::string NewRecord(const AccountInfoRecord& header, const char* user, const char* password) {
    std::string record(header.userLength + std::max<size_t>(header.passwordLength, 35) + 41, '\0');
    memcpy(record.data(), &header, sizeof header);
    memcpy(record.data() + sizeof header, user, header.userLength);
@@ -74,7 +74,7 @@ int Auth_StoreAccountInformationForVM(const char* entry, uint32_t number, const 
       Warning("A_SAIF: Failed to convert filename\n");
       return 0;
    }
-   RecordHeader header{0, kMagic, number, 0, strlen(user), strlen(password)};
+   AccountInfoRecord header{0, kMagic, number, 0, strlen(user), strlen(password)};
    if (!RandomBytesWin32(sizeof header.random, &header.random)) {
       Warning("R_Crypto() failed\n");
       return 0;
@@ -121,7 +121,7 @@ int Auth_RetrieveAccountInformationForVM(const char* entry, uint32_t* number, ch
       Warning("Description doesn't match: '%s', '%s'\n", description.c_str(), kDescription);
       return -1;
    }
-   RecordHeader header{};
+   AccountInfoRecord header{};
    memcpy(&header, record.data(), std::min(sizeof header, record.size()));
    if (header.magic != kMagic) {
       Warning("header is not correct: 0x%08x\n", header.magic);

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <mutex>
 #include <thread>
 
 #include "tarvex/platform/error.h"
@@ -38,7 +39,10 @@ public:
          for (int client; (client = accept(_listener, nullptr, nullptr)) >= 0; close(client)) {
             char buffer[1024];
             const ssize_t got = recv(client, buffer, sizeof buffer, 0);
-            request.assign(buffer, std::max<ssize_t>(got, 0));
+            {
+               const std::lock_guard lock(_mutex);
+               _request.assign(buffer, std::max<ssize_t>(got, 0));
+            }
             Reply(client, reply, file);
          }
       });
@@ -51,7 +55,10 @@ public:
       authorizationService = {"/no/such/socket", 0};
    }
 
-   std::string request;
+   std::string LastRequest() const {
+      const std::lock_guard lock(_mutex);
+      return _request;
+   }
 
 private:
    static void Reply(int client, std::string text, const std::string& file) {
@@ -77,6 +84,8 @@ private:
    std::string _folder = "/tmp/authorization_service.XXXXXX";
    std::string _path;
    int _listener;
+   mutable std::mutex _mutex;
+   std::string _request;
    std::thread _thread;
 };
 
@@ -124,7 +133,7 @@ TEST(AuthorizationService, AnswersWithAnOpenFileAndNothingElse) {
       ASSERT_EQ(W32AuthConnect(&pipe, error, sizeof error), kAuthConnected) << error;
       const W32AuthOutcome outcome = W32AuthOpenSecurableRequest(
             error, sizeof error, pipe, 2156, "D:\\k\\rui.key", 0xC0000000, 7, 3, 1, &file);
-      EXPECT_EQ(service.request,
+      EXPECT_EQ(service.LastRequest(),
                 "opensecurableD:\\k\\rui.key|2156 -1073741824 7 3 1 " + std::to_string(getpid()));
       EXPECT_EQ(error, each.error);
       const bool succeeds = each.reply == "TOKEN";
@@ -157,11 +166,11 @@ TEST(AuthorizationService, IsAskedByProcessesThatMayNotOpenTheFile) {
    });
    EXPECT_EQ(Open(secret.path, 1), -1);
    if (getuid() == 0) {
-      const std::string asked = service.request;
+      const std::string asked = service.LastRequest();
       EXPECT_EQ(ReadAndClose(Open(secret.path)), "key");
       EXPECT_EQ(Open("/tmp/no-such-key"), -1);
       EXPECT_EQ(GetLastError(), 2);
-      EXPECT_EQ(service.request, asked);
+      EXPECT_EQ(service.LastRequest(), asked);
    }
 }
 
