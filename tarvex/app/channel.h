@@ -18,15 +18,17 @@ public:
    virtual void Close() = 0;
 };
 
-// Stays subscribed until it is closed, even when nobody holds it any more. A call that is running
-// when Close is called goes on; no other follows.
+// Stays subscribed until it is closed, even when nobody holds it any more. Close does not wait: a
+// call that has begun goes on; no other follows.
 class TARVEX_API ChannelReader : public virtual ChannelEndpoint {};
 
+// Closed when it is released.
 class TARVEX_API ChannelWriter : public virtual ChannelEndpoint {
 public:
    // Posts the object to the channel, where tree readers of the channels above receive it too; a
    // recursive write also reaches all channels below. What nobody could receive is dropped.
-   // InvalidStateException when the writer is closed.
+   // InvalidStateException when the writer is closed, WrongThreadException when there is no thread
+   // pool.
    virtual void Write(Object* message, bool recursive) = 0;
 };
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <vector>
 
 #include "tarvex/app/channel.h"
 #include "tarvex/core/lockable_impl.h"
@@ -30,15 +31,20 @@ private:
    class Queue;
    class EndpointBase;
    class ReaderImpl;
+   class TreeReaderImpl;
    class WriterImpl;
    struct Message;
 
    // The lock is held for these.
    Queue* GetQueue(const std::string& name);
-   void Post(Queue* queue, Object* object, bool propagated);
-   void RemoveIfUnused(Queue* queue);
+   // The channels that exist above this one, the nearest first.
+   std::vector<Queue*> GetQueuesAbove(const Queue* queue) const;
+   // Drops what nobody could receive. True when the delivery of the queue must be started.
+   bool Post(Queue* queue, Object* object, bool propagated);
+   void EndDelivery(Queue* queue);
+   void RemoveIfUnused(const Queue* queue);
 
-   void Write(Queue* queue, Object* object, bool recursive);
+   void StartDeliveries(const std::vector<Ref<Queue>>& queues);
    void Deliver(Queue* queue);
    void Deliver(ReaderImpl* reader, const Message& message);
 
