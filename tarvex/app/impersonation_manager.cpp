@@ -3,6 +3,7 @@
 #include <atomic>
 #include <typeinfo>
 
+#include "tarvex/app/session_log_id.h"
 #include "tarvex/core/exception.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/core/system_factory.h"
@@ -39,12 +40,14 @@ public:
       const auto context = MakeRef<ImpersonateSessionObject>(userName, token);
       session->SetObject(kContext, nullptr);
       session->SetObject(kContext, context.Get());
-      LogDefault(Logger::kInfo, "Impersonating user %1 in session %2", userName, session->GetId());
+      LogDefault(Logger::kInfo, "Impersonating user %1 in session %2", userName,
+                 SessionLogId(session->GetId()));
    }
 
    void StopImpersonating(Session* session) override {
       session->SetObject(kContext, nullptr);
-      LogDefault(Logger::kInfo, "Stopped impersonating in session %1", session->GetId());
+      LogDefault(Logger::kInfo, "Stopped impersonating in session %1",
+                 SessionLogId(session->GetId()));
    }
 
    bool IsSessionImpersonating(Session* session) override {

@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "tarvex/app/captured_log_test.h"
-#include "tarvex/core/system_factory.h"
+#include "tarvex/app/joined_pool_test.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;
@@ -27,21 +27,6 @@ public:
    int64_t value = 5;
    int32_t systemLimit = 0;
 };
-
-// The process's only pool lives until it ends.
-void JoinPool() {
-   static Ref<ThreadPool> pool;
-   GetSystemFactorySafe()->CreateThreadPool(nullptr, pool);
-   pool->EnlistThread();
-}
-
-template <typename Condition>
-bool WaitUntil(const Condition& condition) {
-   for (int i = 0; i < 1000 && !condition(); ++i) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-   }
-   return condition();
-}
 
 }  // namespace
 

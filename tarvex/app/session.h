@@ -41,7 +41,8 @@ public:
    // TCPBindingInfo, NamedPipeBindingInfo or SSLBindingInfo; nulls when there is none.
    virtual void GetBindingInfo(const std::type_info& kind, Ref<System::BindingInfo>& first,
                                Ref<System::BindingInfo>& second) = 0;
-   // Both return how often the authentication data has been set.
+   // Both return how often the authentication data has been set. Data for a closed session is
+   // refused with InvalidStateException.
    virtual int32_t GetAuthData(Ref<SessionAuthData>& data) = 0;
    virtual int32_t SetAuthData(SessionAuthData* data) = 0;
    virtual std::string GetUserAgent() = 0;
@@ -76,6 +77,9 @@ public:
    // -1 for none.
    virtual int64_t GetConfiguredIdleTimeout() const = 0;
    virtual const std::string& GetSessionNonce() const = 0;
+   // Closes the session if it is open and has expired, and returns whether it did. A lease that was
+   // taken before keeps it open.
+   virtual bool CloseIfExpired() = 0;
 };
 
 // Make a session that reports to the application's session pool, if there is one; its first
