@@ -33,9 +33,10 @@ public:
    }
 
    void EndDocument() override {
-      FinishText();
       _open = nullptr;
       _document = nullptr;
+      _openText = nullptr;
+      _runs = std::string();  // an idle handler keeps no memory
    }
 
    void StartElement(const std::string& name, int32_t line, int32_t column,

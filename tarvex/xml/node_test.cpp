@@ -109,9 +109,9 @@ TEST(XmlNode, WritesEscapedAndIndented) {
    root->AppendChild(first.Get());
    root->AppendChild(Element("c").Get());
    EXPECT_EQ(Compact(root.Get()),
-             "<r a=\"&lt;&apos;&gt;\" z=\"&quot;&amp;\n\"><b>1 &lt; 2%01</b><c/></r>");
+             "<r a=\"&lt;&apos;&gt;\" z=\"&quot;&amp;&#10;\"><b>1 &lt; 2%01</b><c/></r>");
    EXPECT_EQ(ASPrint("%1", static_cast<Node*>(root.Get())),
-             "<r a=\"&lt;&apos;&gt;\" z=\"&quot;&amp;\n\">\n  <b>1 &lt; 2%01</b>\n  <c/>\n</r>");
+             "<r a=\"&lt;&apos;&gt;\" z=\"&quot;&amp;&#10;\">\n  <b>1 &lt; 2%01</b>\n  <c/>\n</r>");
 }
 
 TEST(XmlNode, ChildrenHeldElsewhereOutliveTheirTree) {

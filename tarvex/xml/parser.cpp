@@ -2,7 +2,9 @@
 
 #include <expat.h>
 
+#include <algorithm>
 #include <memory>
+#include <string_view>
 
 #include "tarvex/core/functor.h"
 #include "tarvex/core/logger.h"
@@ -14,40 +16,27 @@ namespace {
 using Service::LogDefault;
 using Service::Logger;
 
-constexpr int32_t kChunk = 10240;
+constexpr int32_t kPieceSize = 10240;
+
+// The C library's parser keeps all memory that it has ever needed. One that has read more than this
+// is not used again, since idle parsers live long.
+constexpr int64_t kLargeDocument = 1 << 20;
 
 class XMLParserImpl : public ObjectImpl, public virtual XMLParser {
 public:
-   explicit XMLParserImpl(XMLHandler* handler)
-         : _handler(handler), _expat(XML_ParserCreate_MM(nullptr, nullptr, nullptr)) {
-      if (!_expat) {
-         ThrowOutOfMemorySystemError();
-      }
-   }
-   ~XMLParserImpl() override { XML_ParserFree(_expat); }
+   explicit XMLParserImpl(XMLHandler* handler) : _handler(handler) { MakeExpat(); }
 
    void Parse(const std::string& text, bool restricted, Ref<Object>& result) override {
-      Run(restricted, result, [&] {
-         // In pieces, since the parser keeps a copy of what it gets.
-         size_t begin = 0;
-         while (text.size() - begin > kChunk) {
-            Check(XML_Parse(_expat, text.data() + begin, kChunk, false));
-            begin += kChunk;
-         }
-         Check(XML_Parse(_expat, text.data() + begin, static_cast<int>(text.size() - begin), true));
+      std::string_view rest = text;
+      Run(restricted, result, [&](char* buffer, int32_t size) {
+         const size_t count = rest.copy(buffer, size);
+         rest.remove_prefix(count);
+         return count > 0 ? static_cast<int32_t>(count) : -1;
       });
    }
    void Parse(Reader* input, bool restricted, Ref<Object>& result) override {
-      Run(restricted, result, [&] {
-         int32_t count = 0;
-         while (count >= 0) {
-            // Reads straight into the parser's own buffer.
-            void* buffer = XML_GetBuffer(_expat, kChunk);
-            Check(buffer ? XML_STATUS_OK : XML_STATUS_ERROR);
-            count = input->Read(static_cast<char*>(buffer), kChunk);
-            Check(XML_ParseBuffer(_expat, count < 0 ? 0 : count, count < 0));
-         }
-      });
+      Run(restricted, result,
+          [&](char* buffer, int32_t size) { return input->Read(buffer, size); });
    }
    void Parse(const std::string& text, Ref<Object>& result) override { Parse(text, false, result); }
    void Parse(Reader* input, Ref<Object>& result) override { Parse(input, false, result); }
@@ -56,28 +45,75 @@ public:
    XMLHandler* GetHandler() override { return _handler.Get(); }
 
 private:
-   void Prepare();
+   struct FreeExpat {
+      void operator()(XML_Parser parser) const { XML_ParserFree(parser); }
+   };
 
-   template <typename Function>
-   void Run(bool restricted, Ref<Object>& result, Function feed) {
-      Prepare();
+   void MakeExpat();
+   void SetCallbacks();
+   void SetDeclarationCallbacks();
+
+   // `read` fills a buffer as Reader::Read does.
+   template <typename Read>
+   void Run(bool restricted, Ref<Object>& result, Read read) {
+      if (!_expat) {
+         MakeExpat();
+      }
+      XML_ParserReset(_expat.get(), nullptr);
+      SetCallbacks();
+      SetDeclarationCallbacks();
       _restricted = restricted;
+      _length = 0;
       Ref<Object> document;
       {
-         ScopeGuard end([this] { _handler->EndDocument(); });
+         ScopeGuard end([this] {
+            _handler->EndDocument();
+            if (_length > kLargeDocument) {
+               _expat.reset();
+            }
+         });
          _handler->StartDocument(restricted, document);
-         feed();
+         Feed(read);
       }
       result = std::move(document);
    }
 
-   void Check(XML_Status status) {
-      if (status == XML_STATUS_ERROR) {
-         const char* text = XML_ErrorString(XML_GetErrorCode(_expat));
-         throw XMLParseException(text ? text : "Unknown XML_Parse failure",
-                                 static_cast<int32_t>(XML_GetCurrentLineNumber(_expat)));
+   template <typename Read>
+   void Feed(Read read) {
+      int32_t unfinished = 0;
+      bool isEnd = false;
+      while (!isEnd) {
+         // The start of an unfinished tag is scanned anew with each piece. A long one gets pieces
+         // as long as itself, so that the time for it does not grow with the square of its length.
+         const int32_t size = std::max(kPieceSize, unfinished);
+         const int32_t least = unfinished > kPieceSize ? size : 0;
+         char* buffer = static_cast<char*>(XML_GetBuffer(_expat.get(), size));
+         Check(buffer ? XML_STATUS_OK : XML_STATUS_ERROR);
+         int32_t filled = 0;
+         do {
+            const int32_t count = read(buffer + filled, size - filled);
+            isEnd = count < 0;
+            filled += std::max(count, 0);
+         } while (!isEnd && filled < least);
+         _length += filled;
+         Check(XML_ParseBuffer(_expat.get(), filled, isEnd));
+         unfinished = static_cast<int32_t>(_length - XML_GetCurrentByteIndex(_expat.get()));
       }
    }
+
+   void Check(XML_Status status) {
+      if (status == XML_STATUS_ERROR) {
+         const char* text = XML_ErrorString(XML_GetErrorCode(_expat.get()));
+         throw XMLParseException(text ? text : "Unknown XML_Parse failure", GetLine());
+      }
+   }
+
+   int32_t GetLine() const { return static_cast<int32_t>(XML_GetCurrentLineNumber(_expat.get())); }
+   int32_t GetColumn() const {
+      return static_cast<int32_t>(XML_GetCurrentColumnNumber(_expat.get()));
+   }
+
+   void Stop() { XML_StopParser(_expat.get(), XML_FALSE); }
 
    // Calls the handler for an event. No exception may cross the C library: the parse stops instead.
    template <typename Function>
@@ -85,37 +121,43 @@ private:
       try {
          function(_handler.Get());
       } catch (const ParsingAbortedException&) {
-         XML_StopParser(_expat, XML_FALSE);
+         Stop();
       } catch (const Exception& exception) {
          LogDefault(Logger::kError, "Unexpected exception parsing XML document: %1",
                     static_cast<const Throwable*>(&exception));
-         XML_StopParser(_expat, XML_FALSE);
+         Stop();
       } catch (...) {
          LogDefault(Logger::kError, "Unknown exception parsing XML document");
-         XML_StopParser(_expat, XML_FALSE);
+         Stop();
       }
    }
 
    static XMLParserImpl& Self(void* data) { return *static_cast<XMLParserImpl*>(data); }
 
    Ref<XMLHandler> _handler;
-   const XML_Parser _expat;
+   std::unique_ptr<XML_ParserStruct, FreeExpat> _expat;
    bool _restricted = false;
-   std::string _name;  // reused, so that a name costs no allocation
+   int64_t _length = 0;  // what the running parse has read
+   std::string _name;    // reused, so that a name costs no allocation
 };
 
-void XMLParserImpl::Prepare() {
-   XML_ParserReset(_expat, nullptr);
-   XML_SetUserData(_expat, this);
+void XMLParserImpl::MakeExpat() {
+   _expat.reset(XML_ParserCreate_MM(nullptr, nullptr, nullptr));
+   if (!_expat) {
+      ThrowOutOfMemorySystemError();
+   }
+}
+
+void XMLParserImpl::SetCallbacks() {
+   const XML_Parser expat = _expat.get();
+   XML_SetUserData(expat, this);
    XML_SetElementHandler(
-         _expat,
+         expat,
          [](void* data, const char* name, const char** attributes) {
             XMLParserImpl& self = Self(data);
             self.Report([&](XMLHandler* handler) {
                self._name = name;
-               handler->StartElement(
-                     self._name, static_cast<int32_t>(XML_GetCurrentLineNumber(self._expat)),
-                     static_cast<int32_t>(XML_GetCurrentColumnNumber(self._expat)), attributes);
+               handler->StartElement(self._name, self.GetLine(), self.GetColumn(), attributes);
             });
          },
          [](void* data, const char* name) {
@@ -125,35 +167,61 @@ void XMLParserImpl::Prepare() {
                handler->EndElement(self._name);
             });
          });
-   XML_SetProcessingInstructionHandler(_expat, [](void* data, const char* target,
-                                                  const char* text) {
+   XML_SetProcessingInstructionHandler(expat, [](void* data, const char* target, const char* text) {
       Self(data).Report([&](XMLHandler* handler) { handler->ProcessingInstruction(target, text); });
    });
    XML_SetCdataSectionHandler(
-         _expat,
+         expat,
          [](void* data) { Self(data).Report([](XMLHandler* handler) { handler->StartCData(); }); },
          [](void* data) { Self(data).Report([](XMLHandler* handler) { handler->EndCData(); }); });
-   XML_SetCommentHandler(_expat, [](void* data, const char* text) {
+   XML_SetCommentHandler(expat, [](void* data, const char* text) {
       Self(data).Report([&](XMLHandler* handler) { handler->Comment(text); });
    });
-   XML_SetCharacterDataHandler(_expat, [](void* data, const char* text, int length) {
+   XML_SetCharacterDataHandler(expat, [](void* data, const char* text, int length) {
       Self(data).Report([&](XMLHandler* handler) { handler->Characters(text, length); });
    });
-   XML_SetXmlDeclHandler(_expat, [](void* data, const char* version, const char* encoding, int) {
+   XML_SetXmlDeclHandler(expat, [](void* data, const char* version, const char* encoding, int) {
       Self(data).Report([&](XMLHandler* handler) {
          handler->XmlDeclaration(version ? version : "", encoding ? encoding : "");
       });
    });
-   XML_SetEntityDeclHandler(_expat, [](void* data, const char* name, int, const char*, int,
-                                       const char*, const char*, const char*, const char*) {
+}
+
+void XMLParserImpl::SetDeclarationCallbacks() {
+   const XML_Parser expat = _expat.get();
+   // Entities and default attributes let a short text stand for a very long one.
+   XML_SetEntityDeclHandler(expat, [](void* data, const char* name, int, const char*, int,
+                                      const char*, const char*, const char*, const char*) {
       XMLParserImpl& self = Self(data);
       if (self._restricted) {
          LogDefault(Logger::kError,
-                    "XML entity \"%1\" was defined in the input.\nThe parser is configured to "
-                    "reject XML "
-                    "entity definitions.",
+                    "XML entity \"%1\" was defined in the input.\nThe parser is configured "
+                    "to reject XML entity definitions.",
                     name);
-         XML_StopParser(self._expat, XML_FALSE);
+         self.Stop();
+      }
+   });
+   XML_SetAttlistDeclHandler(expat, [](void* data, const char*, const char* name, const char*,
+                                       const char* value, int) {
+      XMLParserImpl& self = Self(data);
+      if (self._restricted && value) {
+         LogDefault(Logger::kError,
+                    "XML attribute \"%1\" was given a default value in the input.\nThe parser is "
+                    "configured to reject default values.",
+                    name);
+         self.Stop();
+      }
+   });
+   // Nothing outside the document is read. What a reference to it stands for would be missing from
+   // the result without a word.
+   XML_SetExternalEntityRefHandler(
+         expat, [](XML_Parser, const char*, const char*, const char*, const char*) -> int {
+            return XML_STATUS_ERROR;
+         });
+   XML_SetSkippedEntityHandler(expat, [](void* data, const char* name, int isParameter) {
+      if (!isParameter) {
+         LogDefault(Logger::kError, "XML entity \"%1\" is not defined in the input.", name);
+         Self(data).Stop();
       }
    });
 }

@@ -69,8 +69,8 @@ void RunWithSmallStack(Function function) {
 TEST_F(XmlParser, WhatItReadsIsWrittenUnchanged) {
    const std::string text =
          "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
-         "<?style a=b?><s:r a=\"&lt;\" xmlns:s=\"urn:s\">x &amp; \xC3\xA9\n"
-         "<![CDATA[<raw> & ]]>tail<s:e/><b>1</b> </s:r>";
+         "<?style a=b?><s:r a=\"&lt;&#13;&#10;&#9;\" xmlns:s=\"urn:s\">x &amp; \xC3\xA9&#13;\n"
+         "<![CDATA[<raw> & ]]>tail<!--note--><s:e/><b><!----></b> </s:r><!--end-->\n";
    Ref<Document> document = Parse(text);
    const std::string written = Written(document.Get());
    EXPECT_EQ(written, text);
@@ -117,8 +117,39 @@ TEST_F(XmlParser, RestrictsWhatComesFromOutside) {
    const std::string entity = "<!DOCTYPE a [<!ENTITY e 'text'>]><a>&e;</a>";
    EXPECT_THROW(Parse(entity), XMLParseException);
    EXPECT_EQ(Written(Parse(entity, false).Get()), "<a>text</a>");
+   const std::string attribute = "<!DOCTYPE a [<!ATTLIST a b CDATA 'long'>]><a/>";
+   EXPECT_THROW(Parse(attribute), XMLParseException);
+   EXPECT_EQ(Written(Parse(attribute, false).Get()), "<a b=\"long\"/>");
    EXPECT_NO_THROW(Parse(Nested(8193)));
    EXPECT_THROW(Parse(Nested(8194)), XMLParseException);
+}
+
+TEST_F(XmlParser, RefusesTextThatStandsOutsideTheDocument) {
+   for (const char* text : {"<!DOCTYPE a [<!ENTITY e SYSTEM 'file'>]><a>&e;</a>",
+                            "<!DOCTYPE a SYSTEM 'file'><a>&e;</a>"}) {
+      EXPECT_THROW(Parse(text, false), XMLParseException) << text;
+   }
+   EXPECT_NO_THROW(Parse("<!DOCTYPE a SYSTEM 'file'><a/>"));
+}
+
+// What there is of a tag is scanned anew with each piece, so equal pieces would take minutes here.
+TEST_F(XmlParser, ReadsALongTagInFewPieces) {
+   struct Counted : ObjectImpl, virtual Reader {
+      int32_t Read(char* buffer, int32_t length) override {
+         ++reads;
+         return source->Read(buffer, length);
+      }
+      void Close() override {}
+      Ref<StringReader> source;
+      int reads = 0;
+   };
+   const std::string text = "<a b=\"" + std::string(30'000'000, 'x') + "\"/>";
+   Ref<Counted> reader = new Counted;
+   CreateStringReader(text, reader->source);
+   Ref<Object> document;
+   _parser->Parse(reader.Get(), true, document);
+   EXPECT_LT(reader->reads, 30);
+   EXPECT_EQ(Written(dynamic_cast<Node*>(document.Get())), text);
 }
 
 TEST_F(XmlParser, DepthFromOutsideCostsNoStack) {

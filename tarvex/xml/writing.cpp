@@ -39,8 +39,10 @@ struct Escape {
 };
 
 // What each byte is replaced by; nothing for those that stand for themselves.
-constexpr std::array<Escape, 256> MakeEscapes() {
-   std::array<Escape, 256> escapes{};
+using Escapes = std::array<Escape, 256>;
+
+constexpr Escapes MakeEscapes(bool isAttribute) {
+   Escapes escapes{};
    const auto set = [&](uint8_t byte, std::string_view text) {
       for (const char c : text) {
          escapes[byte].text[escapes[byte].length++] = c;
@@ -51,7 +53,12 @@ constexpr std::array<Escape, 256> MakeEscapes() {
    set('&', "&amp;");
    set('\'', "&apos;");
    set('"', "&quot;");
-   set('\r', "&#13;");  // readers make a plain one a line feed
+   // Readers make a plain one a line feed, and these two a blank in attributes.
+   set('\r', "&#13;");
+   if (isAttribute) {
+      set('\t', "&#9;");
+      set('\n', "&#10;");
+   }
    for (uint8_t byte = 1; byte < 0x20; ++byte) {
       if (byte != '\t' && byte != '\n' && byte != '\r') {
          constexpr std::string_view kDigits = "0123456789abcdef";
@@ -62,12 +69,13 @@ constexpr std::array<Escape, 256> MakeEscapes() {
    return escapes;
 }
 
-constexpr std::array<Escape, 256> kEscapes = MakeEscapes();
+constexpr Escapes kTextEscapes = MakeEscapes(false);
+constexpr Escapes kAttributeEscapes = MakeEscapes(true);
 
-void PutEscaped(Writer* writer, std::string_view text) {
+void PutEscaped(Writer* writer, std::string_view text, const Escapes& escapes) {
    size_t begin = 0;
    for (size_t i = 0; i < text.size(); ++i) {
-      const Escape& escape = kEscapes[static_cast<uint8_t>(text[i])];
+      const Escape& escape = escapes[static_cast<uint8_t>(text[i])];
       if (escape.length > 0) [[unlikely]] {
          Put(writer, text.substr(begin, i - begin));
          Put(writer, std::string_view(escape.text, escape.length));
@@ -86,7 +94,7 @@ bool BreaksLines(const NodeImpl* element, int32_t indent) {
 }  // namespace
 
 void WriteText(Writer* writer, const std::string& text) {
-   PutEscaped(writer, text);
+   PutEscaped(writer, text, kTextEscapes);
 }
 
 void NodeImpl::Write(Writer* writer, int32_t indent) {
@@ -141,7 +149,7 @@ void ElementNodeImpl::WriteBegin(Writer* writer, int32_t indent) {
       Put(writer, " ");
       Put(writer, name);
       Put(writer, "=\"");
-      PutEscaped(writer, value);
+      PutEscaped(writer, value, kAttributeEscapes);
       Put(writer, "\"");
    }
    Put(writer, FirstChild() ? ">" : "/>");
@@ -164,7 +172,7 @@ void DocumentImpl::WriteBegin(Writer* writer, int32_t) {
 }
 
 void TextNodeImpl::WriteBegin(Writer* writer, int32_t) {
-   PutEscaped(writer, _text);
+   PutEscaped(writer, _text, kTextEscapes);
 }
 
 void CDataNodeImpl::WriteBegin(Writer* writer, int32_t) {
@@ -177,7 +185,11 @@ void CDataNodeImpl::WriteBegin(Writer* writer, int32_t) {
 
 void CommentNodeImpl::WriteBegin(Writer* writer, int32_t indent) {
    PutIndent(writer, indent);
-   Print(writer, "<!--%1-->\n", _text);
+   Put(writer, "<!--");
+   Put(writer, _text);
+   // In an element, a line break would be a text of its own.
+   const bool isInElement = Parent() && Parent()->Type() == kElement;
+   Put(writer, indent < 0 && isInElement ? "-->" : "-->\n");
 }
 
 void ProcessingInstructionNodeImpl::WriteBegin(Writer* writer, int32_t) {
