@@ -147,8 +147,7 @@ void FileConfigBackend::OpenTemporaryFile() {
    Platform::FileStatus opened, named;
    do {
       _temporary = Platform::OpenFile(
-            _temporaryPath,
-            Platform::kOpenWrite | Platform::kOpenNoFollow | Platform::kOpenUnshared,
+            _temporaryPath, Platform::kOpenWrite | Platform::kOpenRegular | Platform::kOpenUnshared,
             Platform::OpenAction::kOpenOrCreate, replaces ? 0600 : 0666);
       check(bool(_temporary));
       // Some file systems have no locks.

@@ -177,12 +177,13 @@ FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction acti
    if (!ToNativePath(path, native)) {
       return {};
    }
-   bool writable = flags & kOpenWrite;
+   const bool writable = flags & kOpenWrite;
+   const bool empties = action == OpenAction::kTruncate || action == OpenAction::kCreateOrTruncate;
    int bits = O_CLOEXEC | O_NOCTTY;
-   bits |= !writable ? O_RDONLY : flags & kOpenRead ? O_RDWR : O_WRONLY;
+   bits |= writable && !(flags & kOpenRead) ? O_WRONLY : writable || empties ? O_RDWR : O_RDONLY;
    bits |= writable && (flags & kOpenAppend) ? O_APPEND : 0;
    bits |= flags & kOpenWriteThrough ? O_SYNC : 0;
-   bits |= flags & kOpenNoFollow ? O_NOFOLLOW : 0;
+   bits |= flags & kOpenRegular ? O_NOFOLLOW | O_NONBLOCK : 0;
    if (action == OpenAction::kCreateNew) {
       bits |= O_CREAT | O_EXCL;
    } else if (action == OpenAction::kOpenOrCreate || action == OpenAction::kCreateOrTruncate) {
@@ -201,23 +202,19 @@ FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction acti
       FailFromErrno();
       return {};
    }
-   if (S_ISDIR(status.st_mode)) {
-      Fail(kErrorAccessDenied);
-      return {};
-   }
    if (!S_ISREG(status.st_mode)) {
+      if (S_ISDIR(status.st_mode) || (flags & kOpenRegular)) {
+         Fail(kErrorAccessDenied);
+         return {};
+      }
       return file;
    }
    if (!(flags & kOpenUnshared) && !Share(file.Get(), flags)) {
       Fail(kErrorSharingViolation);
       return {};
    }
-   if (action == OpenAction::kTruncate || action == OpenAction::kCreateOrTruncate) {
-      int result = writable ? ftruncate(file.Get(), 0) : truncate(native.c_str(), 0);
-      if (result != 0) {
-         FailFromErrno();
-         return {};
-      }
+   if (empties && !TruncateFile(file.Get(), 0)) {
+      return {};
    }
    if (flags & kOpenSequential) {
       posix_fadvise(file.Get(), 0, 0, POSIX_FADV_SEQUENTIAL);
@@ -327,7 +324,7 @@ bool GetFileStatus(int descriptor, FileStatus& status) {
 }
 
 bool CopyPermissions(const FileStatus& from, int descriptor) {
-   uint32_t mode = from.mode;
+   uint32_t mode = from.mode & 0777;  // never lend an identity to new contents
    if (fchown(descriptor, from.owner, from.group) != 0 &&
        fchown(descriptor, static_cast<uid_t>(-1), from.group) != 0) {
       mode &= ~070u | (mode << 3);

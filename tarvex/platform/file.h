@@ -42,7 +42,9 @@ enum OpenFlags : uint32_t {
    // Holds between those who open regular files with OpenFile, in any process.
    kOpenDenyRead = 0x20,
    kOpenDenyWrite = 0x40,
-   kOpenNoFollow = 0x80,   // fails when the last component is a symbolic link
+   // Fails with all but a regular file, also with a symbolic link to one, and never waits for the
+   // other end of a pipe: for places where somebody else may have left something.
+   kOpenRegular = 0x80,
    kOpenUnshared = 0x100,  // neither denies others nor is denied; saves the check
 };
 

@@ -1,9 +1,14 @@
 #include "tarvex/platform/file.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <stdlib.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
+#include <memory>
 
 #include "tarvex/platform/error.h"
 
@@ -100,4 +105,31 @@ TEST(File, ANewFileIsNeverMadeThroughALink) {
    EXPECT_FALSE(OpenFile(folder / "link", kOpenWrite, OpenAction::kCreateNew));
    EXPECT_EQ(GetLastError(), 80);
    EXPECT_FALSE(CheckAccess(folder / "elsewhere", kAccessExists));
+}
+
+TEST(File, ATreeOfAnyDepthIsRemovedWithFewDescriptors) {
+   TemporaryFolder folder;
+   FileDescriptor inner(open(folder.path.c_str(), O_RDONLY | O_DIRECTORY));
+   for (int depth = 0; depth < 300; ++depth) {
+      ASSERT_EQ(mkdirat(inner.Get(), "0", 0700), 0);
+      ASSERT_EQ(symlinkat("/", inner.Get(), "link"), 0);
+      inner = FileDescriptor(openat(inner.Get(), "0", O_RDONLY | O_DIRECTORY));
+   }
+   rlimit before;
+   getrlimit(RLIMIT_NOFILE, &before);
+   const rlimit few{100, before.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &few);
+   EXPECT_TRUE(RemoveTree(folder / "0"));
+   setrlimit(RLIMIT_NOFILE, &before);
+   EXPECT_FALSE(CheckAccess(folder / "0", kAccessExists));
+}
+
+TEST(File, OnlyARegularFileIsOpenedWhereOthersMayHaveLeftSomething) {
+   TemporaryFolder folder;
+   Put(folder / "file", "text");
+   ASSERT_TRUE(CreateLink(folder / "file", folder / "link"));
+   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+   EXPECT_TRUE(OpenFile(folder / "file", kOpenRead | kOpenRegular, OpenAction::kOpen));
+   EXPECT_FALSE(OpenFile(folder / "link", kOpenRead | kOpenRegular, OpenAction::kOpen));
+   EXPECT_FALSE(OpenFile(folder / "pipe", kOpenRead | kOpenRegular, OpenAction::kOpen));
 }

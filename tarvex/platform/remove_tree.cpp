@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <utility>
 
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
@@ -12,14 +13,67 @@ namespace Tarvex::Platform {
 
 namespace {
 
-// A directory that is being emptied. Everything in it is reached through its open descriptor, so
-// nobody can put a link in the way.
-struct Level {
-   std::unique_ptr<DIR, int (*)(DIR*)> stream{nullptr, &closedir};
-   std::string name;  // in the level above
+// Everything in a folder is reached through its open descriptor, so nobody can put a link in the
+// way. A tree of any depth goes with few descriptors: what lies deeper than kMostLevels is moved up
+// into the top folder first.
+class TreeRemover {
+public:
+   // 0, or the errno of the first failure.
+   int Remove(const std::string& native);
+
+private:
+   static constexpr size_t kMostLevels = 32;
+
+   // A folder that is being emptied.
+   struct Level {
+      int Descriptor() const { return dirfd(stream.get()); }
+
+      std::unique_ptr<DIR, int (*)(DIR*)> stream{nullptr, &closedir};
+      std::string name;  // in the level above
+   };
+
+   void RemoveEntry(int parent, const std::string& name);
+   bool Enter(int parent, const std::string& name);
+   bool MoveUp(int parent, const std::string& name);
+   void Leave();
+   void Note(int error) { _failure = _failure ? _failure : error; }
+
+   std::vector<Level> _levels;
+   unsigned _nextName = 0;
+   bool _hasMovedUp = false;
+   int _failure = 0;
 };
 
-bool Enter(int parent, const std::string& name, std::vector<Level>& levels) {
+int TreeRemover::Remove(const std::string& native) {
+   RemoveEntry(AT_FDCWD, native);
+   while (!_levels.empty()) {
+      errno = 0;
+      const dirent* entry = readdir(_levels.back().stream.get());
+      if (!entry) {
+         Note(errno);
+         Leave();
+         continue;
+      }
+      const std::string name = entry->d_name;
+      if (name != "." && name != "..") {
+         RemoveEntry(_levels.back().Descriptor(), name);
+      }
+   }
+   return _failure;
+}
+
+void TreeRemover::RemoveEntry(int parent, const std::string& name) {
+   if (unlinkat(parent, name.c_str(), 0) == 0 || errno == ENOENT) {
+      return;
+   }
+   const int error = errno;
+   if (unlinkat(parent, name.c_str(), AT_REMOVEDIR) != 0 && !MoveUp(parent, name) &&
+       !Enter(parent, name)) {
+      Note(error == EISDIR ? errno : error);
+   }
+}
+
+bool TreeRemover::Enter(int parent, const std::string& name) {
    FileDescriptor folder(
          openat(parent, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
    Level level;
@@ -29,8 +83,34 @@ bool Enter(int parent, const std::string& name, std::vector<Level>& levels) {
    }
    folder.Release();
    level.name = name;
-   levels.push_back(std::move(level));
+   _levels.push_back(std::move(level));
    return true;
+}
+
+bool TreeRemover::MoveUp(int parent, const std::string& name) {
+   if (_levels.size() < kMostLevels) {
+      return false;
+   }
+   int result;
+   do {
+      const std::string free = std::to_string(_nextName++);
+      result = renameat(parent, name.c_str(), _levels.front().Descriptor(), free.c_str());
+   } while (result != 0 && (errno == ENOTEMPTY || errno == EEXIST || errno == ENOTDIR));
+   _hasMovedUp |= result == 0;
+   return result == 0;
+}
+
+void TreeRemover::Leave() {
+   if (_levels.size() == 1 && std::exchange(_hasMovedUp, false)) {
+      rewinddir(_levels.back().stream.get());
+      return;
+   }
+   const std::string name = std::move(_levels.back().name);
+   _levels.pop_back();
+   const int parent = _levels.empty() ? AT_FDCWD : _levels.back().Descriptor();
+   if (unlinkat(parent, name.c_str(), AT_REMOVEDIR) != 0 && errno != ENOENT) {
+      Note(errno);
+   }
 }
 
 }  // namespace
@@ -40,36 +120,7 @@ bool RemoveTree(const std::string& path) {
    if (!ToNativePath(StripPathSeparators(path), native)) {
       return false;
    }
-   int failure = 0;
-   std::vector<Level> levels;
-   const auto remove = [&](int parent, const std::string& name) {
-      if (unlinkat(parent, name.c_str(), 0) == 0 || errno == ENOENT) {
-         return;
-      }
-      const int error = errno;
-      if (unlinkat(parent, name.c_str(), AT_REMOVEDIR) != 0 && !Enter(parent, name, levels) &&
-          failure == 0) {
-         failure = error == EISDIR ? errno : error;
-      }
-   };
-   remove(AT_FDCWD, native);
-   while (!levels.empty()) {
-      errno = 0;
-      if (const dirent* entry = readdir(levels.back().stream.get())) {
-         const std::string name = entry->d_name;
-         if (name != "." && name != "..") {
-            remove(dirfd(levels.back().stream.get()), name);
-         }
-         continue;
-      }
-      failure = failure ? failure : errno;
-      const std::string name = std::move(levels.back().name);
-      levels.pop_back();
-      const int parent = levels.empty() ? AT_FDCWD : dirfd(levels.back().stream.get());
-      if (unlinkat(parent, name.c_str(), AT_REMOVEDIR) != 0 && errno != ENOENT && failure == 0) {
-         failure = errno;
-      }
-   }
+   const int failure = TreeRemover().Remove(native);
    return failure == 0 || Fail(ErrorFromErrno(failure));
 }
 

@@ -62,15 +62,19 @@ struct Request {
    FileDescriptor alive;
    DirectoryReader reader;
 
+   void DrawDigits() {
+      digits = std::to_string(FileSimpleRandom() >> 8 & 0xFFFF);
+      digits.insert(0, 5 - digits.size(), '0');
+   }
    std::string Name(char kind) const { return kind + digits + std::string(kSuffix); }
    std::string Path(char kind) const { return In(Name(kind)); }
    std::string In(const std::string& name) const { return JoinPath(directory, name); }
 };
 
 // Logs a failed step with the last error, and gives its number.
-int Report(const char* function, const char* step, const std::string& path) {
+int Report(const char* function, const char* step, const std::string& path, const char* end = "") {
    int32_t error = GetLastError();
-   Warning("FILE: %s %s '%s': %s\n", function, step, path.c_str(), Err_CodeToString(error));
+   Warning("FILE: %s %s '%s'%s: %s\n", function, step, path.c_str(), end, Err_CodeToString(error));
    return FileMapErrorToErrno(function, error);
 }
 
@@ -130,8 +134,7 @@ int FileLockCreateEntryDirectory(Request& request) {
       if (number != kFileErrnoNone) {
          return number;
       }
-      std::string digits = std::to_string(FileSimpleRandom() >> 8 & 0xFFFF);
-      request.digits = std::string(5 - digits.size(), '0') + digits;
+      request.DrawDigits();
       if (CreateDirectory(request.Path('D'))) {
          request.choosing = true;
          request.published = false;
@@ -148,27 +151,27 @@ int FileLockCreateEntryDirectory(Request& request) {
    return kFileErrnoBusy;
 }
 
-int FileLockCreateMemberFile(Request& request) {
+// Writes the request's member into a new file, which stays open in `alive`.
+bool WriteMember(Request& request, const std::string& path) {
    std::string text = FormatFileLockMember(request.values);
    if (text.size() > kFileLockMemberSize) {
-      return kFileErrnoInvalidArgument;
+      return Fail(kErrorInvalidParameter);
    }
    text.resize(kFileLockMemberSize);
-   std::string entry = request.Path('E');
-   request.alive = OpenFile(entry, kOpenRead | kOpenWrite | kOpenUnshared, OpenAction::kCreateNew);
+   request.alive = OpenFile(path, kOpenRead | kOpenWrite | kOpenUnshared, OpenAction::kCreateNew);
+   const int file = request.alive.Get();
    size_t written = 0;
-   if (!request.alive) {
-      return Report(__func__, "creation failure on", entry);
+   return request.alive && WriteFile(file, text.data(), text.size(), written) && FlushFile(file) &&
+          (LockOpenFile(file, false, false) || GetLastError() == kErrorNotSupported);
+}
+
+int FileLockCreateMemberFile(Request& request) {
+   std::string entry = request.Path('E');
+   if (!WriteMember(request, entry)) {
+      return Report(__func__, "write of", entry, " failed");
    }
-   int file = request.alive.Get();
-   if (!WriteFile(file, text.data(), text.size(), written) || !FlushFile(file)) {
-      return Report(__func__, "write of", entry);
-   }
-   if (!LockOpenFile(file, false, false) && GetLastError() != kErrorNotSupported) {
-      return Report(__func__, "locking of", entry);
-   }
-   if (!RenameFile(entry, request.Path('M'), true)) {
-      return Report(__func__, "FileRename of", entry);
+   if (!RenameFile(entry, request.Path('M'), false)) {
+      return Report(__func__, "FileRename of", entry, " failed");
    }
    request.published = true;
    return kFileErrnoNone;
@@ -187,7 +190,7 @@ int FileLockMemberValues(const std::string& path, FileLockValues& values) {
    char buffer[kFileLockMemberSize + 1];
    size_t length = 0;
    FileDescriptor file =
-         OpenFile(path, kOpenRead | kOpenNoFollow | kOpenUnshared, OpenAction::kOpen);
+         OpenFile(path, kOpenRead | kOpenRegular | kOpenUnshared, OpenAction::kOpen);
    if (!file) {
       int32_t error = GetLastError();
       return error == kErrorFileNotFound || error == kErrorPathNotFound
@@ -255,6 +258,7 @@ int FileLockNumberScan(Request& request) {
    if (std::find(names.begin(), names.end(), request.Name('M')) != names.end()) {
       // Another request drew the same digits earlier, and is past its choosing.
       RemoveDirectory(request.Path('D'));
+      request.choosing = false;
       return kStartAgain;
    }
    for (size_t i = 0; i < names.size() && number == kFileErrnoNone; ++i) {
@@ -387,8 +391,9 @@ int PublishMember(Request& request) {
                 : Report(__func__, "unable to remove", request.Path('D'));
 }
 
-// Takes the lock. After kStartAgain nothing of the request is left: its digits were in use, or it
-// stood still for so long, with its machine perhaps, that others took it for dead.
+// Takes the lock. Unless that succeeds nothing of the request is left. kStartAgain means that its
+// digits were in use, or that it stood still for so long, with its machine perhaps, that others
+// took it for dead.
 int FileLockIntrinsicPortable(Request& request) {
    int number = PublishMember(request);
    if (number == kFileErrnoNone) {
@@ -397,15 +402,42 @@ int FileLockIntrinsicPortable(Request& request) {
    FileStatus status;
    if (number == kFileErrnoNone &&
        (!GetFileStatus(request.alive.Get(), status) || status.links == 0)) {
+      request.published = false;
       number = kStartAgain;
    }
-   if (number != kFileErrnoNone && number != kStartAgain) {
+   if (number != kFileErrnoNone) {
       Withdraw(request);
    }
    return number;
 }
 
+// Takes a lock that nobody else wants, in fewer steps: the lock directory is prepared under another
+// name and appears with the member in it. It can only replace an empty one, in which nobody holds
+// the lock or is choosing, and who comes later sees the member. Every failure leaves the request to
+// the full protocol.
+bool TakeFreeLock(Request& request) {
+   FileStatus status;
+   const std::string prepared = request.directory + ".new";
+   if (GetFileStatus(request.directory, status, false) || !CreateDirectory(prepared)) {
+      return false;
+   }
+   request.DrawDigits();
+   request.values.lamportNumber = 1;
+   const std::string member = JoinPath(prepared, request.Name('M'));
+   if (WriteMember(request, member) && RenameFile(prepared, request.directory, true)) {
+      return true;
+   }
+   RemoveFile(member);
+   RemoveDirectory(prepared);
+   request.values.lamportNumber = 0;
+   return false;
+}
+
 FileLockToken* FileLockIntrinsic(Request& request, int& number) {
+   number = kFileErrnoNone;
+   if (TakeFreeLock(request)) {
+      return new FileLockToken{request.directory, request.Path('M'), std::move(request.alive)};
+   }
    do {
       number = FileLockCreateEntryDirectory(request);
       if (number != kFileErrnoNone) {

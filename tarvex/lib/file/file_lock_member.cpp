@@ -187,6 +187,6 @@ bool IsFileLockMemberAlive(const std::string& path, const FileLockValues& values
       return true;
    }
    FileDescriptor member =
-         OpenFile(path, kOpenRead | kOpenNoFollow | kOpenUnshared, OpenAction::kOpen);
+         OpenFile(path, kOpenRead | kOpenRegular | kOpenUnshared, OpenAction::kOpen);
    return !member || !LockOpenFile(member.Get(), true, false);
 }

@@ -156,6 +156,60 @@ TEST_F(FileLock, ThreadsOfOneProcessExcludeEachOther) {
    EXPECT_EQ(faults, 0);
 }
 
+TEST_F(FileLock, ThoseWhoDoNotWaitNeverMeet) {
+   std::atomic<int> holders = 0;
+   std::atomic<int> turns = 0;
+   std::atomic<int> faults = 0;
+   std::vector<std::thread> threads;
+   for (int i = 0; i < 4; ++i) {
+      threads.emplace_back([&] {
+         const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(300);
+         while (std::chrono::steady_clock::now() < end) {
+            int error = 0;
+            FileLockToken* token = FileLock_Lock(_file.c_str(), false, 0, &error, nullptr);
+            faults += error;
+            if (token) {
+               faults += holders.fetch_add(1) != 0;
+               ++turns;
+               --holders;
+               faults += !FileLock_Unlock(token, &error, nullptr);
+            }
+         }
+      });
+   }
+   for (std::thread& thread : threads) {
+      thread.join();
+   }
+   EXPECT_EQ(faults, 0);
+   EXPECT_GT(turns, 0);
+   EXPECT_TRUE(std::filesystem::is_empty(_folder));
+}
+
+TEST_F(FileLock, ARequestThatWasTakenForDeadStartsAgain) {
+   // A file of somebody else in the lock directory keeps this to the full protocol.
+   std::filesystem::create_directory(_directory);
+   std::ofstream(_directory + "/notes.txt") << "mine";
+   std::atomic<bool> stop = false;
+   std::thread cleaner([&] {
+      while (!stop) {
+         for (const auto& entry : std::filesystem::directory_iterator(_directory)) {
+            if (entry.path().filename().string()[0] == 'D') {
+               rmdir(entry.path().c_str());
+            }
+         }
+         usleep(100);
+      }
+   });
+   int turns = 0;
+   for (FileLockToken* token; turns < 50 && (token = Lock(_file, false, 500)); ++turns) {
+      Unlock(token);
+   }
+   stop = true;
+   cleaner.join();
+   EXPECT_EQ(turns, 50);
+   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(_directory), {}), 1);
+}
+
 TEST_F(FileLock, ReadersShareAndKeepWritersOut) {
    FileLockToken* first = Lock(_file, true);
    FileLockToken* second = Lock(_file, true);
