@@ -134,7 +134,9 @@ std::string GzipProcessFile(const std::string& source, const std::string& destin
    }
    std::string text = body(&input, &output);
    FileIO_Close(&input);
-   if (FileIO_Close(&output) != FILEIO_SUCCESS) {
+   // On the disk before the source goes, so that a power cut does not take both.
+   const bool synced = !text.empty() || FileIO_Sync(&output) == FILEIO_SUCCESS;
+   if (FileIO_Close(&output) != FILEIO_SUCCESS || !synced) {
       const int32_t error = Platform::GetLastError();
       AppendToString(text, "Failed to cleanly close the destination file: %1 = %2\n", error,
                      SystemException(error).what());

@@ -12,6 +12,7 @@
 #include "tarvex/logging/background_jobs.h"
 #include "tarvex/logging/file_compression.h"
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/impersonation.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/platform/process.h"
 #include "tarvex/system/file_stream.h"
@@ -20,9 +21,10 @@ namespace Tarvex::System {
 
 namespace {
 
-// How often, and how long apart, a file is tried that its writer has not closed yet.
-constexpr int32_t kTries = 20;
-constexpr int64_t kTryInterval = 250'000;
+// A file that cannot be compressed yet is tried again, each time after twice as long: its writer
+// may be about to close it, and a full disk or a folder that is read-only takes longer to mend.
+constexpr int64_t kFirstRetryDelay = 250'000;
+constexpr int64_t kLastRetryDelay = 256 * kFirstRetryDelay;
 
 // Names with these characters have always been refused; programs that read the series rely on it.
 void RequirePlainText(const std::string& text) {
@@ -31,6 +33,25 @@ void RequirePlainText(const std::string& text) {
             ASPrint("'%1' contains unexpected regex meta characters (it matches '%2')", text,
                     "[|()^$?*+{}[\\]\\\\]"));
    }
+}
+
+// For the lock that the writer of a file holds. Network file systems ask for the right to write.
+Platform::FileDescriptor OpenToLock(const std::string& path) {
+   return Platform::OpenFile(path,
+                             Platform::kOpenRead | Platform::kOpenWrite | Platform::kOpenUnshared,
+                             Platform::OpenAction::kOpen);
+}
+
+bool TryLock(int descriptor) {
+   return Platform::LockOpenFile(descriptor, true, false) ||
+          Platform::GetLastError() != Platform::kErrorLockViolation;  // there may be no locks
+}
+
+// Locks a file that was just made. False when another process, which took it for an old one, was
+// first.
+bool Claim(int descriptor) {
+   Platform::FileStatus status;
+   return TryLock(descriptor) && Platform::GetFileStatus(descriptor, status) && status.links > 0;
 }
 
 // The current file of a series. The lock on it ends with the descriptor.
@@ -78,14 +99,13 @@ FileRollerImpl::FileRollerImpl(const std::string& directory, const std::string& 
       throw InvalidArgumentException(
             ASPrint("Invalid value for the maximum number of files: %1", maxFileNum));
    }
+   const Platform::ProcessIdentityScope asProcess;  // the files are never a user's
    Platform::FileStatus status;
    if (!Platform::GetFileStatus(directory, status) ||
        status.type != Platform::FileType::kDirectory) {
       throw InvalidArgumentException("'" + directory + "' is not a directory");
    }
-   for (const Member& member : FindMembers()) {
-      _lastNumber = std::max(_lastNumber, member.number);
-   }
+   FindMembers();
 }
 
 int32_t FileRollerImpl::ParseNumber(const std::string& fileName, bool& compressed) const {
@@ -107,7 +127,7 @@ int32_t FileRollerImpl::ParseNumber(const std::string& fileName, bool& compresse
    return isNumber && number < std::numeric_limits<int32_t>::max() ? number : 0;
 }
 
-std::vector<FileRollerImpl::Member> FileRollerImpl::FindMembers() const {
+std::vector<FileRollerImpl::Member> FileRollerImpl::FindMembers() {
    std::vector<Platform::DirectoryEntry> entries;
    if (!Platform::ListDirectory(_directory, entries)) {
       throw SystemException();
@@ -119,6 +139,7 @@ std::vector<FileRollerImpl::Member> FileRollerImpl::FindMembers() const {
             entry.type == Platform::FileType::kRegular ? ParseNumber(entry.name, compressed) : 0;
       if (number > 0) {
          members.push_back({Platform::JoinPath(_directory, entry.name), number, compressed});
+         _lastNumber = std::max(_lastNumber, number);
       }
    }
    return members;
@@ -134,15 +155,18 @@ bool FileRollerImpl::IsKept(int32_t number) const {
 
 template <typename Create>
 void FileRollerImpl::CreateNext(Create create) {
-   int32_t number = _lastNumber + 1;
-   while (!create(GetPath(number))) {
-      ++number;  // another process was first
-   }
+   int32_t number = _lastNumber;
+   int descriptor;
+   do {
+      descriptor = create(GetPath(++number));  // a taken name is another process's
+   } while (descriptor < 0 || !Claim(descriptor));
    _lastNumber = number;
 }
 
 void FileRollerImpl::RollWriter(Ref<Writer>& out) {
    const Synchronized lock(this);
+   const Platform::ProcessIdentityScope asProcess;
+   const std::vector<Member> members = FindMembers();
    Platform::FileDescriptor file;
    CreateNext([&](const std::string& path) {
       file = Platform::OpenFile(path, Platform::kOpenWrite | Platform::kOpenAppend,
@@ -152,11 +176,10 @@ void FileRollerImpl::RollWriter(Ref<Writer>& out) {
                Platform::GetLastError(),
                "Failed to create " + path + ": " + Platform::ErrorText(Platform::GetLastError()));
       }
-      return static_cast<bool>(file);
+      return file.Get();
    });
-   Platform::LockOpenFile(file.Get(), true, false);
    out = new RolledFileWriter(std::move(file));
-   TidyUp();
+   TidyUp(members);
    if (_flags & kKeepPlainName) {
       LinkPlainName();
    }
@@ -164,38 +187,36 @@ void FileRollerImpl::RollWriter(Ref<Writer>& out) {
 
 void FileRollerImpl::RollFileIO(FileIODescriptor* out) {
    const Synchronized lock(this);
+   const Platform::ProcessIdentityScope asProcess;
+   const std::vector<Member> members = FindMembers();
+   FileIO_Invalidate(out);
    CreateNext([&](const std::string& path) {
-      FileIO_Invalidate(out);
+      if (FileIO_IsValid(out)) {
+         FileIO_Close(out);
+      }
       const FileIOResult result = FileIOCreateRetry(out, path.c_str(), FILEIO_FLAG_WRITE,
                                                     FILEIO_ACTION_CREATE_NEW, _fileMode, 0);
       if (result != FILEIO_SUCCESS && result != FILEIO_EXISTS) {
          throw FileIOException(path, FileIO_MsgErrorText(result));
       }
-      return result == FILEIO_SUCCESS;
+      return static_cast<int>(out->handle);
    });
-   TidyUp();
+   TidyUp(members);
 }
 
 // Deletes what has left the series and compresses what is no longer written. What fails here is
 // left to the next roll.
-void FileRollerImpl::TidyUp() {
-   std::vector<Member> members;
-   try {
-      members = FindMembers();
-   } catch (const Exception&) {
-      return;
-   }
+void FileRollerImpl::TidyUp(const std::vector<Member>& members) {
    for (const Member& member : members) {
       if (!IsKept(member.number)) {
-         const Platform::FileDescriptor file =
-               Platform::OpenFile(member.path, Platform::kOpenRead, Platform::OpenAction::kOpen);
-         if (!file || Platform::LockOpenFile(file.Get(), true, false)) {
+         const Platform::FileDescriptor file = OpenToLock(member.path);
+         if (!file || TryLock(file.Get())) {
             Platform::RemoveFile(member.path);
          }
-      } else if ((_flags & kCompress) && !member.compressed && member.number != _lastNumber &&
+      } else if ((_flags & kCompress) && !member.compressed &&
                  _compressing.insert(member.path).second) {
          const auto compress = [roller = Ref<FileRollerImpl>(this), member] {
-            roller->Compress(member, kTries);
+            roller->Compress(member, kFirstRetryDelay);
          };
          if (_flags & kCompressNow) {
             compress();
@@ -206,24 +227,24 @@ void FileRollerImpl::TidyUp() {
    }
 }
 
-void FileRollerImpl::Compress(const Member& member, int32_t triesLeft) {
+void FileRollerImpl::Compress(const Member& member, int64_t retryDelay) {
+   const Platform::ProcessIdentityScope asProcess;
    const std::string compressedPath = member.path + std::string(kGzipExtension);
-   {
-      const Platform::FileDescriptor file =
-            Platform::OpenFile(member.path, Platform::kOpenRead, Platform::OpenAction::kOpen);
-      if (file && Platform::LockOpenFile(file.Get(), true, false)) {
-         CompressFile(member.path, compressedPath, _compressionLevel);
-      } else if (ThreadPool* pool = GetThreadPoolOrApps(); file && pool && triesLeft > 0) {
-         // Its writer is about to close it; or it belongs to another process, and the next roll
-         // looks again.
-         Ref<ScheduledItem> timer;
-         pool->ScheduleLongTaskAfter(
-               [roller = Ref<FileRollerImpl>(this), member, triesLeft](ScheduledItem*) {
-                  RunInBackground([=] { roller->Compress(member, triesLeft - 1); });
-               },
-               kTryInterval, timer);
-         return;
-      }
+   if (const Platform::FileDescriptor file = OpenToLock(member.path); file && TryLock(file.Get())) {
+      CompressFile(member.path, compressedPath, _compressionLevel);
+   }
+   Platform::FileStatus status;
+   const bool isGone = !Platform::GetFileStatus(member.path, status) &&
+                       Platform::GetLastError() == Platform::kErrorFileNotFound;
+   ThreadPool* const pool = GetThreadPoolOrApps();
+   if (!isGone && pool && retryDelay <= kLastRetryDelay) {
+      Ref<ScheduledItem> timer;
+      pool->ScheduleLongTaskAfter(
+            [roller = Ref<FileRollerImpl>(this), member, retryDelay](ScheduledItem*) {
+               RunInBackground([=] { roller->Compress(member, 2 * retryDelay); });
+            },
+            retryDelay, timer);
+      return;
    }
    const Synchronized lock(this);
    _compressing.erase(member.path);

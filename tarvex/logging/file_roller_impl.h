@@ -13,7 +13,8 @@ namespace Tarvex::System {
 // A series of files in one folder: base name, separator, number and extension, and ".gz" behind
 // those that are compressed. Several processes may use one series: each takes numbers that are
 // free, and keeps a lock on the file that it writes, so that the others neither compress nor delete
-// it. Rolls happen one at a time; any thread may roll.
+// it. Rolls happen one at a time; any thread may roll, and does so as the process itself, whoever
+// it impersonates.
 class FileRollerImpl : public LockableObjectImpl, public virtual FileRoller {
 public:
    enum Flags : uint32_t {
@@ -40,15 +41,17 @@ private:
 
    // A file name's number in the series, 0 when it is no member.
    int32_t ParseNumber(const std::string& fileName, bool& compressed) const;
-   std::vector<Member> FindMembers() const;
+   // Moves the last number up to the highest: other processes may have gone on.
+   std::vector<Member> FindMembers();
    std::string GetPath(int32_t number) const;
    bool IsKept(int32_t number) const;
 
-   // Makes the next file with the function, which answers false when the name is taken.
+   // Makes the next file with the function, which answers its descriptor, or -1 when the name is
+   // taken, and holds the lock on it.
    template <typename Create>
    void CreateNext(Create create);
-   void TidyUp();
-   void Compress(const Member& member, int32_t triesLeft);
+   void TidyUp(const std::vector<Member>& members);
+   void Compress(const Member& member, int64_t retryDelay);
    void LinkPlainName();
 
    const std::string _directory;

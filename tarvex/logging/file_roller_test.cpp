@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
 
 #include <algorithm>
-#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -10,11 +12,13 @@
 #include <thread>
 
 #include "tarvex/core/system_factory.h"
+#include "tarvex/core/thread_pool.h"
 #include "tarvex/lib/file/file_io.h"
 #include "tarvex/logging/file_compression.h"
 #include "tarvex/logging/file_roller_impl.h"
 #include "tarvex/logging/log_writer.h"
 #include "tarvex/logging/rollover_log_writer_impl.h"
+#include "tarvex/platform/impersonation.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;
@@ -70,12 +74,14 @@ TEST_F(LogFilesTest, GoesOnBehindTheHighestNumberOfTheSeries) {
       Make(name);
    }
    fs::create_directory(_folder / "app-40.log");
+   const Ref<FileRollerImpl> roller = Roller(-1, FileRollerImpl::kKeepPlainName);
+   Make("app-11.log.gz");  // by another process, meanwhile
    Ref<Writer> writer;
-   Roller(-1, FileRollerImpl::kKeepPlainName)->RollWriter(writer);
+   roller->RollWriter(writer);
    writer->Write("x", 1);
-   EXPECT_EQ(Read("app-11.log"), "x");
-   EXPECT_EQ(fs::read_symlink(_folder / "app.log"), "app-11.log");
-   EXPECT_EQ(fs::status(_folder / "app-11.log").permissions(), fs::perms(0640));
+   EXPECT_EQ(Read("app-12.log"), "x");
+   EXPECT_EQ(fs::read_symlink(_folder / "app.log"), "app-12.log");
+   EXPECT_EQ(fs::status(_folder / "app-12.log").permissions(), fs::perms(0640));
 }
 
 TEST_F(LogFilesTest, KeepsTheNewestAndWhatAnotherProcessWrites) {
@@ -170,6 +176,30 @@ TEST_F(LogFilesTest, WritesOnInTheOldFileWhenARollFails) {
    EXPECT_EQ(Text("app-2.log"), "four 789\n");
 }
 
+TEST_F(LogFilesTest, AnImpersonatingThreadRollsAsTheProcess) {
+   if (geteuid() != 0) {
+      GTEST_SKIP() << "needs root";
+   }
+   std::thread([&] {
+      Platform::Identity user;
+      ASSERT_TRUE(Platform::FindAccount("daemon", user) && Platform::Impersonate(user));
+      EXPECT_NE(eaccess(_folder.c_str(), X_OK), 0);
+      Ref<Writer> writer;
+      GetSystemFactorySafe()->CreateRolloverLogWriter(_folder, "app", 10, 3, true, writer);
+      for (int i = 0; i < 5; ++i) {
+         writer->Write("line 678\n", 9);
+      }
+      EXPECT_TRUE(Platform::IsImpersonating());
+      EXPECT_EQ(Platform::GetThreadIdentity().user, user.user);
+   }).join();
+   EXPECT_EQ(Names(), (std::set<std::string>{"app-3.log.gz", "app-4.log", "app-5.log", "app.log"}));
+   for (const std::string& name : Names()) {
+      struct stat status {};
+      EXPECT_EQ(lstat((_folder / name).c_str(), &status), 0);
+      EXPECT_EQ(status.st_uid, 0u) << name;
+   }
+}
+
 TEST_F(LogFilesTest, CompressesAndExpands) {
    const std::string text = std::string(200'000, 'x') + "end";
    const std::string plain = _folder / "a", packed = _folder / "a.gz";
@@ -189,76 +219,130 @@ TEST_F(LogFilesTest, CompressesAndExpands) {
    EXPECT_EQ(Names(), (std::set<std::string>{"a", "bad.gz", "empty.gz"}));
 }
 
-// A hundred thousand lines from eight threads, through rotation and compression, while rolls fail
-// now and then: every line is in the files once, whole.
+namespace {
+
+// Gives the process a small disk of its own at the folder, where it may.
+bool MountSmallDisk(const fs::path& folder) {
+   return unshare(CLONE_NEWNS) == 0 &&
+          mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+          mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=24m") == 0;
+}
+
+// Until the scope ends the folder is now missing (or read-only, for others than root), now on a
+// full disk.
+class Saboteur {
+public:
+   Saboteur(const fs::path& folder, bool hasOwnDisk)
+         : _folder(folder), _thread([this, hasOwnDisk](const std::stop_token& stop) {
+              for (int i = 0; !stop.stop_requested(); ++i) {
+                 hasOwnDisk&& i % 2 ? FillDisk() : HideFolder();
+                 Sleep(10);
+              }
+           }) {}
+
+private:
+   static void Sleep(int milliseconds) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+   }
+   void FillDisk() const {
+      const fs::path ballast = _folder.parent_path() / "ballast";
+      std::ofstream(ballast) << std::string(24 << 20, 'x');
+      Sleep(3);
+      fs::remove(ballast);
+   }
+   void HideFolder() const {
+      if (geteuid() == 0) {
+         const fs::path aside = _folder.string() + ".aside";
+         fs::rename(_folder, aside);
+         Sleep(3);
+         fs::rename(aside, _folder);
+      } else {
+         fs::permissions(_folder, fs::perms(0500));
+         Sleep(3);
+         fs::permissions(_folder, fs::perms(0700));
+      }
+   }
+
+   const fs::path _folder;
+   std::jthread _thread;
+};
+
+}  // namespace
+
+// A hundred thousand lines from eight threads, through rotation and compression, while rolls and
+// writes fail now and then: every line is in the files once, whole.
 TEST_F(LogFilesTest, LosesNoLineHoweverRollsGo) {
    constexpr int kThreads = 8, kLines = 12'500;
+   const fs::path disk = _folder;
+   const bool hasOwnDisk = MountSmallDisk(disk);
+   _folder /= "logs";
+   fs::create_directory(_folder);
+   SystemFactory* const factory = GetSystemFactorySafe();
+   Ref<ThreadPool> pool;
+   factory->CreateThreadPool(nullptr, pool);
    Ref<Writer> file;
-   GetSystemFactorySafe()->CreateRolloverLogWriter(_folder, "app", 200'000, -1, true, file);
+   factory->CreateRolloverLogWriter(_folder, "app", 200'000, -1, true, file);
    const Ref<Service::Logger> logger = Service::CreateLogger(file.Get(), "file", "Lines");
-   std::atomic<bool> done{false};
-   const bool isRoot = geteuid() == 0;
-   std::thread saboteur([&] {
-      // Root may write into a read-only folder, so there the folder is gone for a while.
-      const fs::path aside = _folder.string() + ".aside";
-      while (!done) {
-         if (isRoot) {
-            fs::rename(_folder, aside);
-         } else {
-            fs::permissions(_folder, fs::perms(0500));
-         }
-         std::this_thread::sleep_for(std::chrono::milliseconds(3));
-         if (isRoot) {
-            fs::rename(aside, _folder);
-         } else {
-            fs::permissions(_folder, fs::perms(0700));
-         }
-         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-      }
-   });
-   std::vector<std::thread> threads;
-   for (int thread = 0; thread < kThreads; ++thread) {
-      threads.emplace_back([&, thread] {
-         for (int i = 0; i < kLines; ++i) {
-            Service::LogTo(logger.Get(), Service::Logger::kInfo, "line %1 of %2 ends", i, thread);
-            if (i % 100 == 0) {
-               std::this_thread::sleep_for(std::chrono::milliseconds(10));
+   {
+      const Saboteur saboteur(_folder, hasOwnDisk);
+      std::vector<std::jthread> threads;
+      for (int thread = 0; thread < kThreads; ++thread) {
+         threads.emplace_back([&, thread] {
+            pool->EnlistThread();
+            for (int i = 0; i < kLines; ++i) {
+               Service::LogTo(logger.Get(), Service::Logger::kInfo, "line %1 of %2 ends", i,
+                              thread);
+               if (i % 100 == 0) {
+                  std::this_thread::sleep_for(std::chrono::milliseconds(10));
+               }
             }
-         }
-      });
+            pool->DelistThread();
+         });
+      }
    }
-   for (auto& thread : threads) {
-      thread.join();
-   }
-   done = true;
-   saboteur.join();
    logger->Close();
 
-   std::map<std::string, int> lines;
-   int compressed = 0;
-   const std::set<std::string> names = Names();
-   for (const std::string& name : names) {
-      std::string path = name;
+   // In the end each number is one file, and all but the last are compressed.
+   std::map<int, std::string> files;
+   const auto isTidy = [&] {
+      int plain = 0;
+      files.clear();
+      for (const std::string& name : Names()) {
+         if (name == "app.log") {
+            continue;
+         }
+         plain += name.ends_with(".log");
+         if (!files.emplace(std::stoi(name.substr(4)), name).second) {
+            return false;
+         }
+      }
+      return plain == 1;
+   };
+   for (int i = 0; !isTidy(); ++i) {
+      ASSERT_LT(i, 600);
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+   }
+   pool->StopAndWait(10'000'000);
+   EXPECT_GT(files.size(), 5u);
+
+   std::vector<int> next(kThreads);
+   for (const auto& [number, name] : files) {
       if (name.ends_with(".gz")) {
-         ++compressed;
-         path = name.substr(0, name.size() - 3);
-         if (names.contains(path)) {
-            continue;  // could not be deleted then, and is compressed again by a later roll
-         }
-         DecompressFile(_folder / name, _folder / path);
-      } else if (name == "app.log") {
-         continue;
+         DecompressFile(_folder / name, _folder / "plain");
+      } else {
+         fs::rename(_folder / name, _folder / "plain");
       }
-      std::stringstream text(Read(path));
+      std::stringstream text(Read("plain"));
       for (std::string line; std::getline(text, line);) {
+         int i, thread, end = 0;
          if (const size_t begin = line.find("] line "); begin != std::string::npos) {
-            ++lines[line.substr(begin + 2)];
+            sscanf(line.c_str() + begin, "] line %d of %d ends\r%n", &i, &thread, &end);
+            ASSERT_EQ(begin + end, line.size()) << name << ": " << line;
+            ASSERT_EQ(i, next[thread]++) << name << ": " << line;
          }
       }
    }
-   EXPECT_GT(compressed, 5);
-   ASSERT_EQ(lines.size(), static_cast<size_t>(kThreads * kLines));
-   for (const auto& [line, count] : lines) {
-      ASSERT_TRUE(count == 1 && line.ends_with(" ends\r")) << count << " x " << line;
-   }
+   EXPECT_EQ(next, std::vector<int>(kThreads, kLines));
+   _folder = disk;
+   umount2(disk.c_str(), MNT_DETACH);
 }

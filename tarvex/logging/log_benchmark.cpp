@@ -119,7 +119,9 @@ void LogIntoFolder(benchmark::State& state, int64_t maxFileSize) {
    }
    pool.DelistThread();
    state.SetItemsProcessed(state.iterations());
-   std::filesystem::remove_all(folder);
+   // The last files may still be compressed.
+   for (std::error_code error; std::filesystem::remove_all(folder, error), error;) {
+   }
 }
 
 void RollOurs(benchmark::State& state) {

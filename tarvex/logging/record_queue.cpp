@@ -92,6 +92,9 @@ void RecordQueue::Leave() {
 void RecordQueue::Take(std::vector<Entry*>& entries, size_t maxSize) {
    CollectArrivals();
    size_t size = 0;
+   for (const Entry* entry : entries) {
+      size += entry->_record->text.size();
+   }
    while (_first && _first->_record && entries.size() < entries.capacity()) {
       size += _first->_record->text.size();
       if (size > maxSize) {

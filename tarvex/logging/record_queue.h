@@ -50,8 +50,8 @@ public:
    // Gives the turn to the thread that has waited longest.
    void Leave();
 
-   // For the thread whose turn it is: adds the records that wait, up to a limit of their total size
-   // and as long as the vector need not grow.
+   // For the thread whose turn it is: adds the records that wait, up to a limit of the total size
+   // of all and as long as the vector need not grow.
    void Take(std::vector<Entry*>& entries, size_t maxSize);
    // Sends home the threads whose records were taken.
    static void Finish(const std::vector<Entry*>& entries);

@@ -7,7 +7,6 @@
 #include "tarvex/core/exception.h"
 #include "tarvex/core/type_name.h"
 #include "tarvex/logging/log_header.h"
-#include "tarvex/platform/impersonation.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex::System {
@@ -15,7 +14,10 @@ namespace Tarvex::System {
 namespace {
 
 constexpr int64_t kRetryInterval = 100'000;
+constexpr size_t kMaxWaitingSize = 4 * 1024 * 1024;
 constexpr std::string_view kRotated = "Writer rotated...";
+constexpr std::string_view kGap =
+      "Lines are missing here: for too long they could not be written\r\n";
 
 std::string Describe(const std::exception_ptr& failure) {
    try {
@@ -63,7 +65,6 @@ bool RolloverLogWriterImpl::TryRoll(std::exception_ptr& failure) {
    if (_nextTry > 0 && GetMonotonicTime() < _nextTry) {
       return false;
    }
-   const Platform::ProcessIdentityScope asProcess;  // the files are the process's own
    try {
       RollToNextFile();
       _nextTry = 0;
@@ -85,9 +86,37 @@ bool RolloverLogWriterImpl::TryRoll(std::exception_ptr& failure) {
    return false;
 }
 
-void RolloverLogWriterImpl::Put(const char* data, int32_t length) {
-   _writer->Write(data, length);
-   _remaining -= length;
+void RolloverLogWriterImpl::Put(std::string_view& text, std::exception_ptr& failure) {
+   try {
+      while (!text.empty()) {
+         const auto size = static_cast<int64_t>(text.size());
+         size_t piece = text.size();
+         if (_remaining < size && TryRoll(failure) && _remaining < size) {
+            // Longer than a file: parted behind the last line that fits, or where the file ends.
+            const size_t lineEnd = text.rfind('\n', _remaining - 1);
+            piece = lineEnd == std::string_view::npos ? _remaining : lineEnd + 1;
+         }
+         _writer->Write(text.data(), static_cast<int32_t>(piece));
+         _remaining -= static_cast<int64_t>(piece);
+         text.remove_prefix(piece);
+      }
+   } catch (...) {
+      failure = std::current_exception();
+   }
+}
+
+void RolloverLogWriterImpl::PutWaiting(std::exception_ptr& failure) {
+   while (!_waiting.empty()) {
+      std::string_view text = _waiting.front();
+      Put(text, failure);
+      _waitingSize -= _waiting.front().size() - text.size();
+      if (!text.empty()) {
+         _waiting.front() = std::string(text);
+         return;
+      }
+      _waiting.pop_front();
+   }
+   _waitingIsFull = false;
 }
 
 void RolloverLogWriterImpl::Write(const char* data, int32_t length) {
@@ -95,28 +124,28 @@ void RolloverLogWriterImpl::Write(const char* data, int32_t length) {
       return;
    }
    std::exception_ptr failure;
-   bool canRoll = _remaining >= length || TryRoll(failure);
-   while (canRoll && _remaining < length) {
-      // Longer than a file: parted behind the last line that fits, or where the file ends.
-      const std::string_view fitting(data, _remaining);
-      const size_t lineEnd = fitting.rfind('\n');
-      const auto piece =
-            static_cast<int32_t>(lineEnd == std::string_view::npos ? fitting.size() : lineEnd + 1);
-      Put(data, piece);
-      data += piece;
-      length -= piece;
-      canRoll = _remaining >= length || TryRoll(failure);
+   PutWaiting(failure);
+   std::string_view text(data, length);
+   if (_waiting.empty()) {
+      Put(text, failure);
    }
-   Put(data, length);
+   if (!text.empty() && !_waitingIsFull) {
+      _waitingIsFull = _waitingSize + text.size() > kMaxWaitingSize;
+      _waiting.emplace_back(_waitingIsFull ? kGap : text);
+      _waitingSize += _waiting.back().size();
+   }
    if (failure) {
       std::rethrow_exception(failure);
    }
 }
 
 void RolloverLogWriterImpl::Close() {
-   if (const Ref<Writer> writer = std::move(_writer)) {
-      writer->Close();
+   if (!_writer) {
+      return;
    }
+   std::exception_ptr failure;
+   PutWaiting(failure);
+   std::exchange(_writer, nullptr)->Close();
 }
 
 }  // namespace Tarvex::System

@@ -1,6 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
+#include <exception>
+#include <string>
+#include <string_view>
 
 #include "tarvex/core/file_roller.h"
 
@@ -8,13 +12,14 @@ namespace Tarvex::System {
 
 // Writes a log into a series of files, each up to a size. A text that fits into a file is never
 // parted between two. When the next file cannot be made, writing goes on in the old one, and the
-// roll is tried again soon. One thread at a time.
+// roll is tried again soon. What a full disk does not take waits in memory, up to 4 MB, for the
+// next write. One thread at a time.
 class RolloverLogWriterImpl : public ObjectImpl, public virtual Writer {
 public:
    // Begins a new file at once.
    RolloverLogWriterImpl(int64_t maxFileSize, FileRoller* roller);
 
-   // Throws what made a roll fail, after the text has been written all the same.
+   // Throws what made a roll or a write fail. The text is not lost by that.
    void Write(const char* data, int32_t length) override;
    void Close() override;
 
@@ -23,7 +28,9 @@ protected:
 
 private:
    bool TryRoll(std::exception_ptr& failure);
-   void Put(const char* data, int32_t length);
+   // Cuts off the text what has been written of it.
+   void Put(std::string_view& text, std::exception_ptr& failure);
+   void PutWaiting(std::exception_ptr& failure);
 
    int64_t _remaining;  // of the current file; the header and the end mark do not count
    const int64_t _maxFileSize;
@@ -31,6 +38,9 @@ private:
    Ref<Writer> _next;    // made by a roll that then failed; the next try goes on with it
    const Ref<FileRoller> _roller;
    int64_t _nextTry = 0;  // after a failed roll
+   std::deque<std::string> _waiting;
+   size_t _waitingSize = 0;
+   bool _waitingIsFull = false;  // what has come since is lost
 };
 
 }  // namespace Tarvex::System
