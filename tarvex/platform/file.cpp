@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <poll.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -32,6 +33,20 @@ auto Uninterrupted(Call call) {
       result = call();
    }
    return result;
+}
+
+// The same for reading and writing. Whoever we share a terminal or a pipe with may have made it
+// non-blocking.
+template <typename Call>
+ssize_t Transfer(int descriptor, short event, Call call) {
+   for (;;) {
+      const ssize_t result = Uninterrupted(call);
+      pollfd ready{descriptor, event, 0};
+      if (result >= 0 || errno != EAGAIN ||
+          Uninterrupted([&] { return poll(&ready, 1, -1); }) < 0) {
+         return result;
+      }
+   }
 }
 
 // Sets the last error from errno for a failed operation on a native path.
@@ -225,7 +240,8 @@ FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction acti
 bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done) {
    for (done = 0; done < length;) {
       char* at = static_cast<char*>(buffer) + done;
-      ssize_t got = Uninterrupted([&] { return read(descriptor, at, length - done); });
+      ssize_t got =
+            Transfer(descriptor, POLLIN, [&] { return read(descriptor, at, length - done); });
       if (got < 0) {
          return FailFromErrno();
       }
@@ -238,7 +254,8 @@ bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done) {
 }
 
 bool ReadSome(int descriptor, void* buffer, size_t length, size_t& done) {
-   const ssize_t got = Uninterrupted([&] { return read(descriptor, buffer, length); });
+   const ssize_t got =
+         Transfer(descriptor, POLLIN, [&] { return read(descriptor, buffer, length); });
    done = got < 0 ? 0 : got;
    return got >= 0 || FailFromErrno();
 }
@@ -246,7 +263,8 @@ bool ReadSome(int descriptor, void* buffer, size_t length, size_t& done) {
 bool WriteFile(int descriptor, const void* buffer, size_t length, size_t& done) {
    for (done = 0; done < length;) {
       const char* at = static_cast<const char*>(buffer) + done;
-      ssize_t put = Uninterrupted([&] { return write(descriptor, at, length - done); });
+      ssize_t put =
+            Transfer(descriptor, POLLOUT, [&] { return write(descriptor, at, length - done); });
       if (put < 0) {
          return FailFromErrno();
       }

@@ -9,6 +9,8 @@
 
 #include <filesystem>
 #include <memory>
+#include <string>
+#include <thread>
 
 #include "tarvex/platform/error.h"
 
@@ -105,6 +107,23 @@ TEST(File, ANewFileIsNeverMadeThroughALink) {
    EXPECT_FALSE(OpenFile(folder / "link", kOpenWrite, OpenAction::kCreateNew));
    EXPECT_EQ(GetLastError(), 80);
    EXPECT_FALSE(CheckAccess(folder / "elsewhere", kAccessExists));
+}
+
+TEST(File, APipeThatIsNotReadyIsWaitedFor) {
+   int ends[2];
+   ASSERT_EQ(pipe2(ends, O_NONBLOCK), 0);
+   const FileDescriptor in(ends[1]);
+   const FileDescriptor out(ends[0]);
+   const std::string sent(1 << 20, 'x');
+   std::thread writer([&] {
+      size_t done = 0;
+      EXPECT_TRUE(WriteFile(in.Get(), sent.data(), sent.size(), done));
+   });
+   std::string received(sent.size(), '\0');
+   size_t done = 0;
+   EXPECT_TRUE(ReadFile(out.Get(), received.data(), received.size(), done));
+   writer.join();
+   EXPECT_EQ(received, sent);
 }
 
 TEST(File, ATreeOfAnyDepthIsRemovedWithFewDescriptors) {

@@ -1,24 +1,12 @@
 #include "tarvex/system/clock.h"
 
-#include <cstdlib>
-#include <memory>
-
 #include "tarvex/lib/file/path.h"
 #include "tarvex/lib/host/host_info.h"
 #include "tarvex/lib/host/uuid.h"
+#include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/clock.h"
 
 namespace Tarvex::System {
-
-namespace {
-
-// Takes over a text that the caller has to free; null becomes the empty text.
-std::string TakeText(char* text) {
-   const std::unique_ptr<char, decltype(&std::free)> owned(text, &std::free);
-   return text ? text : "";
-}
-
-}  // namespace
 
 uint64_t Get100NsTime() {
    constexpr uint64_t kFrom1601To1970 = 116'444'736'000'000'000;

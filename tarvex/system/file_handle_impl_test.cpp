@@ -6,6 +6,7 @@
 #include <typeinfo>
 
 #include "tarvex/core/system_factory.h"
+#include "tarvex/platform/without_root_test.h"
 #include "tarvex/system/folder_test.h"
 
 using namespace Tarvex;
@@ -47,15 +48,17 @@ TEST_F(FileHandleTest, EachFailureIsItsOwnException) {
          {"/dev/full", 0, typeid(FileIONoSpaceException), "No space left "},
    };
    for (const auto& item : cases) {
-      EXPECT_TRUE(PassesWithoutRoot([&] {
+      SCOPED_TRACE(item.path);
+      RunWithoutRoot([&] {
          try {
             Open(item.path, item.action, kReadWrite)->Write("x", 1);
+            ADD_FAILURE() << "nothing was thrown";
          } catch (const FileIOException& error) {
-            return typeid(error) == item.type && error.GetPath() == item.path &&
-                   error.GetReason() == item.reason;
+            EXPECT_EQ(typeid(error), item.type);
+            EXPECT_EQ(error.GetPath(), item.path);
+            EXPECT_EQ(error.GetReason(), item.reason);
          }
-         return false;
-      })) << item.path;
+      });
    }
 }
 

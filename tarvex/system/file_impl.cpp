@@ -1,13 +1,13 @@
 #include "tarvex/system/file_impl.h"
 
 #include <cctype>
-#include <memory>
 
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/file/path.h"
 #include "tarvex/lib/file/safe_directory.h"
 #include "tarvex/lib/file/temp.h"
+#include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/path.h"
@@ -17,12 +17,6 @@
 namespace Tarvex::System {
 
 namespace {
-
-// A text of the flat layer, as a string. Empty for none.
-std::string Take(char* text) {
-   const std::unique_ptr<char, decltype(&std::free)> owned(text, &std::free);
-   return text ? text : std::string();
-}
 
 // "X:" means the drive's root, not its current folder.
 std::string WithRoot(const std::string& path) {
@@ -200,15 +194,15 @@ Ref<File> FileImpl::GetSibling(const std::string& name, const std::string& exten
    if (name.empty() && extension.empty()) {
       throw InvalidArgumentException();
    }
-   return MakeFile(
-         Take(Util_ComposeSiblingFileName(_fullPath.c_str(), name.empty() ? nullptr : name.c_str(),
-                                          extension.empty() ? nullptr : extension.c_str())));
+   return MakeFile(TakeText(
+         Util_ComposeSiblingFileName(_fullPath.c_str(), name.empty() ? nullptr : name.c_str(),
+                                     extension.empty() ? nullptr : extension.c_str())));
 }
 
 void FileImpl::CreateTempFile(Ref<File>& out) {
    char* path = nullptr;
    const Platform::FileDescriptor file(File_MakeSafeTempFile(_fullPath.c_str(), &path));
-   const std::string taken = Take(path);
+   const std::string taken = TakeText(path);
    if (!file) {
       throw SystemException();
    }

@@ -11,6 +11,7 @@
 #include <filesystem>
 
 #include "tarvex/core/system_factory.h"
+#include "tarvex/platform/without_root_test.h"
 #include "tarvex/system/clock.h"
 #include "tarvex/system/folder_test.h"
 
@@ -148,15 +149,16 @@ TEST_F(FileTest, RemovesATreeAndNothingBehindItsLinks) {
 }
 
 TEST_F(FileTest, OneEntryThatStaysDoesNotKeepTheOthers) {
-   EXPECT_TRUE(PassesWithoutRoot([&] {
+   RunWithoutRoot([&] {
       for (const char* name : {"tree/a", "tree/locked", "tree/z"}) {
          std::filesystem::create_directories(Path(name));
          Put(std::string(name) + "/file");
       }
       chmod(Path("tree/locked").c_str(), 0500);
-      return !At("tree")->RemoveDirectoryRecursive() && Has("tree/locked/file") && !Has("tree/a") &&
-             !Has("tree/z");
-   }));
+      EXPECT_FALSE(At("tree")->RemoveDirectoryRecursive());
+      EXPECT_TRUE(Has("tree/locked/file"));
+      EXPECT_FALSE(Has("tree/a") || Has("tree/z"));
+   });
 }
 
 TEST_F(FileTest, RemovesFilesAndLinksOnly) {

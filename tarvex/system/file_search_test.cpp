@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "tarvex/core/system_factory.h"
+#include "tarvex/platform/without_root_test.h"
 #include "tarvex/system/file.h"
 #include "tarvex/system/folder_test.h"
 
@@ -85,15 +86,16 @@ TEST_F(FileSearch, RefusesWhatItCannotSearchFor) {
 TEST_F(FileSearch, FoldersThatCannotBeReadHideNothingElse) {
    std::filesystem::create_directory(Path("closed"));
    std::filesystem::permissions(Path("closed"), std::filesystem::perms::none);
-   EXPECT_TRUE(PassesWithoutRoot([&] {
+   RunWithoutRoot([&] {
       Ref<File> closed;
       GetSystemFactorySafe()->GetFile(Path("closed"), closed);
       std::deque<Ref<File>> entries;
       std::unique_ptr<Exception> error;
       closed->ListDirectory(-1, entries, error);
       const auto* reason = dynamic_cast<SystemException*>(error.get());
-      return reason && reason->ErrorId() == 5 && Find({"?.txt"}, File::FindRecursive).size() == 5;
-   }));
+      EXPECT_TRUE(reason && reason->ErrorId() == 5);
+      EXPECT_EQ(Find({"?.txt"}, File::FindRecursive).size(), 5u);
+   });
 }
 
 TEST_F(FileSearch, ListsUpToALimit) {

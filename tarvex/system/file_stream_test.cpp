@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "tarvex/core/system_factory.h"
+#include "tarvex/platform/without_root_test.h"
 #include "tarvex/system/folder_test.h"
 
 using namespace Tarvex;
@@ -78,10 +79,10 @@ TEST_F(FileStream, FailuresKeepTheirReasons) {
    EXPECT_EQ(ErrorOf([&] { OpenWriter(Path(longName), false); }), 206);
    EXPECT_EQ(ErrorOf([&] { OpenWriter(_folder, false); }), 5);
    EXPECT_EQ(ErrorOf([&] { OpenWriter("/dev/full", false)->Write("x", 1); }), 112);
-   EXPECT_TRUE(PassesWithoutRoot([&] {
-      return ErrorOf([&] { OpenReader(Path("closed")); }) == 5 &&
-             ErrorOf([&] { OpenWriter(Path("closed"), true); }) == 5;
-   }));
+   RunWithoutRoot([&] {
+      EXPECT_EQ(ErrorOf([&] { OpenReader(Path("closed")); }), 5);
+      EXPECT_EQ(ErrorOf([&] { OpenWriter(Path("closed"), true); }), 5);
+   });
 }
 
 TEST_F(FileStream, NewFilesGetTheirMode) {

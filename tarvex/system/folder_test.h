@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <functional>
 #include <string>
 
 // A folder of the test's own, open to every user.
@@ -17,6 +16,3 @@ protected:
 
    std::string _folder = testing::TempDir() + "system.XXXXXX";
 };
-
-// Runs the checks in a child process that file permissions hold for. True when all of them passed.
-bool PassesWithoutRoot(const std::function<bool()>& checks);

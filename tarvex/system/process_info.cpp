@@ -1,13 +1,12 @@
 #include "tarvex/system/process_info.h"
 
 #include <chrono>
-#include <cstdlib>
 #include <filesystem>
-#include <memory>
 #include <thread>
 
 #include "tarvex/core/app.h"
 #include "tarvex/lib/file/path.h"
+#include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/path.h"
@@ -72,8 +71,7 @@ std::string GetDefaultPath(const char* key, char* (*standard)(const char*),
          return folder + (isComplete ? "" : "/") + fileName;
       }
    }
-   const std::unique_ptr<char, decltype(&std::free)> path(standard(fileName.c_str()), &std::free);
-   return path ? path.get() : std::string();
+   return TakeText(standard(fileName.c_str()));
 }
 
 }  // namespace

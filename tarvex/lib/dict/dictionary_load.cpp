@@ -6,6 +6,7 @@
 #include "tarvex/lib/log/log.h"
 #include "tarvex/lib/misc/alloc.h"
 #include "tarvex/lib/misc/error_text.h"
+#include "tarvex/lib/misc/secret.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/unicode/escape.h"
 #include "tarvex/platform/file.h"
@@ -83,15 +84,22 @@ LineResult DictionaryParseReadLine(Dictionary& dictionary, std::string_view line
    return LineResult::kAccepted;
 }
 
+// Reads to the end. A file gets all its room at once, so that the text outgrows none that it would
+// leave unwiped.
 bool ReadAll(int descriptor, std::string& text) {
-   char buffer[16384];
-   for (;;) {
+   Platform::FileStatus status{};
+   Platform::GetFileStatus(descriptor, status);
+   text.resize(std::max<size_t>(status.size + 1, 4096));
+   for (size_t length = 0;;) {
       size_t done = 0;
-      const bool read = Platform::ReadFile(descriptor, buffer, sizeof buffer, done);
-      text.append(buffer, done);
-      if (!read || done < sizeof buffer) {
+      const bool read =
+            Platform::ReadFile(descriptor, text.data() + length, text.size() - length, done);
+      length += done;
+      if (!read || length < text.size()) {
+         text.resize(length);
          return read;
       }
+      text.resize(2 * length);
    }
 }
 
@@ -159,6 +167,7 @@ bool DictionaryLoad(Dictionary* dictionary, const char* path, bool clear, int32_
    const bool isInput = strcmp(path, "-") == 0;
    Platform::FileDescriptor file;
    std::string text;
+   const SecretWiper wiper(text);
    if (!isInput) {
       Platform::FileStatus status;
       file = Platform::OpenFile(path, Platform::kOpenRead, Platform::OpenAction::kOpen);

@@ -10,6 +10,7 @@
 #include "tarvex/lib/log/log.h"
 #include "tarvex/lib/misc/alloc.h"
 #include "tarvex/lib/string/str.h"
+#include "tarvex/lib/unicode/new_text.h"
 
 namespace {
 
@@ -29,11 +30,6 @@ void Load(Dictionary* dictionary, const std::string& path) {
       Log("PREF Optional preferences file not found at %s. Using default values.\n", path.c_str());
    }
    MsgList_Free(messages);
-}
-
-std::string Take(char* path) {
-   const Util_Owned<> owner(path);
-   return path != nullptr ? path : "";
 }
 
 template <class Use>
@@ -110,10 +106,10 @@ bool Preference_Init() {
    if (thePreferences.load(std::memory_order_acquire) != nullptr) {
       return true;
    }
-   const PreferencePaths paths{Take(Util_GetProductAppDataFilePath("settings.ini")),
-                               Take(Util_GetProductAppDataFilePath("config.ini")),
-                               Take(Util_GetAppDataFilePath("preferences.ini")),
-                               Take(Util_GetAppDataFilePath("config.ini"))};
+   const PreferencePaths paths{TakeText(Util_GetProductAppDataFilePath("settings.ini")),
+                               TakeText(Util_GetProductAppDataFilePath("config.ini")),
+                               TakeText(Util_GetAppDataFilePath("preferences.ini")),
+                               TakeText(Util_GetAppDataFilePath("config.ini"))};
    PublishPreferences(paths);
    return true;
 }

@@ -1,11 +1,10 @@
-#include <cstdlib>
-#include <memory>
 #include <string>
 
 #include "tarvex/lib/file/file.h"
 #include "tarvex/lib/file/path.h"
 #include "tarvex/lib/host/product_state.h"
 #include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/misc/alloc.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/folders.h"
 #include "tarvex/platform/path.h"
@@ -17,8 +16,6 @@ namespace {
 
 constexpr char kMakerFolder[] = "Ostrel";
 constexpr char kUsualProduct[] = "Ostrel Harborline";
-
-using Text = std::unique_ptr<char, decltype(&std::free)>;
 
 bool ReadProductSetting(const char* name, std::string& value) {
    return ReadSetting(ProductState_GetRegistryPath(), name, value) && !value.empty();
@@ -53,11 +50,11 @@ char* Util_GetCommonAppDataDir() {
 }
 
 char* Util_GetCommonAppDataFilePath(const char* name) {
-   return JoinOptional(Text(Util_GetCommonAppDataDir(), &std::free).get(), name);
+   return JoinOptional(Util_Owned<>(Util_GetCommonAppDataDir()).get(), name);
 }
 
 char* Util_GetProductAppDataDir() {
-   Text common(Util_GetCommonAppDataDir(), &std::free);
+   const Util_Owned<> common(Util_GetCommonAppDataDir());
    if (!common) {
       return nullptr;
    }
@@ -66,7 +63,7 @@ char* Util_GetProductAppDataDir() {
 }
 
 char* Util_GetProductAppDataFilePath(const char* name) {
-   return JoinOptional(Text(Util_GetProductAppDataDir(), &std::free).get(), name);
+   return JoinOptional(Util_Owned<>(Util_GetProductAppDataDir()).get(), name);
 }
 
 char* W32Util_GetAppDataPath() {
@@ -80,7 +77,7 @@ char* W32Util_GetAppDataPath() {
 }
 
 char* Util_GetAppDataFilePath(const char* name) {
-   return JoinOptional(Text(W32Util_GetAppDataPath(), &std::free).get(), name);
+   return JoinOptional(Util_Owned<>(W32Util_GetAppDataPath()).get(), name);
 }
 
 char* Util_GetLocalAppDataFilePath(const char* name) {
@@ -95,7 +92,7 @@ char* Util_GetInstallDir() {
    std::string directory;
    bool found = ReadProductSetting("InstallPath", directory);
    if (!found && !HasSettingsKey(ProductState_GetRegistryPath())) {
-      Text usual(ProductState_GetRegistryPathForName(kUsualProduct), &std::free);
+      const Util_Owned<> usual(ProductState_GetRegistryPathForName(kUsualProduct));
       found = ReadSetting(usual.get(), "InstallPath", directory) && !directory.empty();
    }
    if (!found) {
@@ -108,7 +105,7 @@ char* Util_GetInstallDir() {
 }
 
 char* Util_GetInstallFilePath(const char* name) {
-   Text directory(Util_GetInstallDir(), &std::free);
+   const Util_Owned<> directory(Util_GetInstallDir());
    VERIFY(directory != nullptr);
    std::string path = directory.get();
    return NewText(path.empty() || !name ? path : path + name);

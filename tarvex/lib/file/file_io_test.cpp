@@ -1,15 +1,14 @@
 #include "tarvex/lib/file/file_io.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
+#include <sys/stat.h>
 
 #include <filesystem>
-#include <functional>
 #include <string>
 
 #include "tarvex/lib/file/file.h"
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/without_root_test.h"
 
 using Tarvex::Platform::GetLastError;
 
@@ -38,18 +37,6 @@ protected:
    std::string _folder = testing::TempDir() + "file_io.XXXXXX";
    FileIODescriptor _file;
 };
-
-// Runs the step in a child that is an ordinary user; true when it returned true.
-bool AsOrdinaryUser(const std::function<bool()>& step) {
-   pid_t child = fork();
-   if (child == 0) {
-      bool dropped = geteuid() != 0 || setresuid(65534, 65534, 65534) == 0;
-      _exit(dropped && step() ? 0 : 1);
-   }
-   int status = 1;
-   waitpid(child, &status, 0);
-   return status == 0;
-}
 
 }  // namespace
 
@@ -90,12 +77,14 @@ TEST_F(FileIO, AMissingPermissionIsFinal) {
    Put("private", "");
    chmod(Path("private").c_str(), 0);
    chmod(_folder.c_str(), 0755);
-   EXPECT_TRUE(AsOrdinaryUser([&] {
-      time_t start = time(nullptr);
-      return Open(Path("private"), FILEIO_FLAG_READ | FILEIO_FLAG_DENY_WRITE, FILEIO_ACTION_OPEN) ==
-                   FILEIO_NO_PERMISSION &&
-             GetLastError() == 5 && time(nullptr) - start < 2;
-   }));
+   RunWithoutRoot([&] {
+      const time_t start = time(nullptr);
+      EXPECT_EQ(
+            Open(Path("private"), FILEIO_FLAG_READ | FILEIO_FLAG_DENY_WRITE, FILEIO_ACTION_OPEN),
+            FILEIO_NO_PERMISSION);
+      EXPECT_EQ(GetLastError(), 5);
+      EXPECT_LT(time(nullptr) - start, 2);
+   });
 }
 
 TEST_F(FileIO, AFullDiskIsNoSpace) {

@@ -13,7 +13,9 @@
 #include "tarvex/lib/file/file_lock_member.h"
 #include "tarvex/lib/file/temp.h"
 #include "tarvex/lib/log/log.h"
+#include "tarvex/lib/misc/alloc.h"
 #include "tarvex/lib/misc/error_text.h"
+#include "tarvex/lib/unicode/unicode.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/path.h"
@@ -178,9 +180,19 @@ int FileLockCreateMemberFile(Request& request) {
 }
 
 int RemoveProblematicMember(const std::string& path, std::string_view text) {
-   Warning("FILE: %s removing problematic lock file '%s'\n", "FileLockMemberValues", path.c_str());
-   Log("FILE: %s '%s' contents are: '%s'\n", "FileLockMemberValues", path.c_str(),
-       std::string(text.substr(0, text.find('\0'))).c_str());
+   constexpr char kFunction[] = "FileLockMemberValues";
+   Warning("FILE: %s removing problematic lock file '%s'\n", kFunction, path.c_str());
+   const std::vector<std::string_view> fields = SplitFileLockMember(text);
+   if (!fields.empty()) {
+      Log("FILE: %s '%s' contents are:\n", kFunction, path.c_str());
+   }
+   for (size_t i = 0; i < fields.size(); ++i) {
+      // Anybody may have written this.
+      const Util_Owned<> shown(
+            Unicode_EscapeBuffer(fields[i].data(), fields[i].size(), kEncodingUtf8));
+      Log("FILE: %s %s argv[%u]: '%s'\n", kFunction, path.c_str(), static_cast<uint32_t>(i),
+          shown.get());
+   }
    int number = FileLockRemoveLockingFile(path);
    return number == kFileErrnoNone ? kFileErrnoNotFound : number;
 }
@@ -206,8 +218,7 @@ int FileLockMemberValues(const std::string& path, FileLockValues& values) {
               static_cast<uint64_t>(length), static_cast<int64_t>(kFileLockMemberSize));
       return RemoveProblematicMember(path, text);
    }
-   bool valid = ParseFileLockMember(text.substr(0, text.find('\0')), values);
-   return valid ? kFileErrnoNone : RemoveProblematicMember(path, text);
+   return ParseFileLockMember(text, values) ? kFileErrnoNone : RemoveProblematicMember(path, text);
 }
 
 // Reads a member and clears it away, as "not found", when its writer has ended or it was left in a
@@ -499,7 +510,7 @@ int FileLockNormalizePath(const char* path, std::string& normalised) {
                                            : FileMapErrorToErrno(__func__, GetLastError());
    }
    std::string_view number = text.substr(kDrive.size());
-   std::unique_ptr<char, decltype(&std::free)> directory(File_GetSafeTmpDir(true), &std::free);
+   const Util_Owned<> directory(File_GetSafeTmpDir(true));
    if (!directory || number.find_first_not_of("0123456789") != number.npos) {
       return kFileErrnoInvalidArgument;
    }

@@ -10,6 +10,7 @@
 
 #include "tarvex/lib/host/host_info.h"
 #include "tarvex/lib/host/uuid.h"
+#include "tarvex/lib/misc/alloc.h"
 #include "tarvex/lib/misc/base64.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
@@ -52,16 +53,6 @@ const std::string& FileLockOldMachineID() {
    return id;
 }
 
-std::vector<std::string_view> SplitFields(std::string_view text) {
-   std::vector<std::string_view> fields;
-   for (size_t at = text.find_first_not_of(' '); at < text.size();) {
-      size_t end = std::min(text.find(' ', at), text.size());
-      fields.push_back(text.substr(at, end - at));
-      at = text.find_first_not_of(' ', end);
-   }
-   return fields;
-}
-
 }  // namespace
 
 const FileLockIdentity& FileLockGetIdentity() {
@@ -89,8 +80,8 @@ const FileLockIdentity& FileLockGetIdentity() {
 
 const std::string& FileLockGetMachineID() {
    static const std::string& id = *new std::string([] {
-      std::unique_ptr<char, decltype(&std::free)> uuid(UUID_GetHardwareUuidText(), &std::free);
-      if (!uuid) {
+      const Util_Owned<> uuid(UUID_GetHardwareUuidText());
+      if (!uuid || !*uuid) {
          return FileLockOldMachineID();
       }
       std::string text = std::string(kUuidPrefix) + uuid.get();
@@ -125,8 +116,19 @@ std::string FormatFileLockMember(const FileLockValues& values) {
    return line;
 }
 
+std::vector<std::string_view> SplitFileLockMember(std::string_view text) {
+   std::vector<std::string_view> fields;
+   text = text.substr(0, text.find('\0'));
+   for (size_t at = text.find_first_not_of(' '); at < text.size();) {
+      size_t end = std::min(text.find(' ', at), text.size());
+      fields.push_back(text.substr(at, end - at));
+      at = text.find_first_not_of(' ', end);
+   }
+   return fields;
+}
+
 bool ParseFileLockMember(std::string_view text, FileLockValues& values) {
-   std::vector<std::string_view> fields = SplitFields(text);
+   std::vector<std::string_view> fields = SplitFileLockMember(text);
    if (fields.size() < 5 || fields.size() > kMostFields) {
       return false;
    }
@@ -176,17 +178,23 @@ bool FileLockValidExecutionID(const std::string& executionId) {
 
 bool IsFileLockMemberAlive(const std::string& path, const FileLockValues& values) {
    const FileLockIdentity& own = FileLockGetIdentity();
-   if (values.processNamespace == 0 || own.processNamespace == 0 ||
-       values.processNamespace == own.processNamespace) {
+   const bool sameNamespace = values.processNamespace == 0 || own.processNamespace == 0 ||
+                              values.processNamespace == own.processNamespace;
+   const bool sameBoot = values.processStart >> 32 == own.processStart >> 32;
+   if (sameNamespace && (sameBoot || values.processNamespace == 0)) {
       return FileLockValidExecutionID(values.executionId);
    }
-   // A process of another container: its id says nothing here. On the same kernel its lock on the
-   // member file tells whether it lives; after a reboot, or on a clone of this machine, nothing
-   // does.
-   if (values.processStart >> 32 != own.processStart >> 32) {
-      return true;
+   // The process's id says nothing here: it is of another container, or this machine has restarted
+   // since, or it runs on a clone of this machine. But it keeps its member file locked as long as
+   // it lives. Some network file systems want the right to write for this test.
+   constexpr uint32_t kFlags = kOpenRead | kOpenRegular | kOpenUnshared;
+   FileDescriptor member = OpenFile(path, kFlags | kOpenWrite, OpenAction::kOpen);
+   if (!member) {
+      member = OpenFile(path, kFlags, OpenAction::kOpen);
    }
-   FileDescriptor member =
-         OpenFile(path, kOpenRead | kOpenRegular | kOpenUnshared, OpenAction::kOpen);
-   return !member || !LockOpenFile(member.Get(), true, false);
+   if (member && LockOpenFile(member.Get(), true, false)) {
+      return false;
+   }
+   const bool isLocked = member && GetLastError() == kErrorLockViolation;
+   return isLocked || !sameNamespace;
 }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // The member files of a lock directory: what a request writes about itself, and what others make of
 // it. A member is one line of text in a file of exactly 512 bytes.
@@ -33,6 +34,8 @@ std::string FileLockLocationChecksum(std::string_view lockDirectory);
 
 std::string FormatFileLockMember(const FileLockValues& values);
 bool ParseFileLockMember(std::string_view text, FileLockValues& values);
+// The fields of a member's text, valid or not.
+std::vector<std::string_view> SplitFileLockMember(std::string_view text);
 
 // False when the process with this execution id is known to have ended.
 bool FileLockValidExecutionID(const std::string& executionId);

@@ -18,6 +18,7 @@
 
 #include "tarvex/lib/dict/message.h"
 #include "tarvex/lib/file/file_lock_member.h"
+#include "tarvex/platform/without_root_test.h"
 
 namespace {
 
@@ -277,17 +278,29 @@ TEST_F(FileLock, OnlyDeadMembersAreClearedAway) {
    EXPECT_TRUE(std::filesystem::exists(remote));
 }
 
-TEST_F(FileLock, AMemberOfAnotherContainerLivesAsLongAsItsFileIsLocked) {
-   FileLockValues values = Member("1999999999-5(server)");
-   values.processStart = FileLockGetIdentity().processStart;
-   values.processNamespace = 1;
-   int holder = open(PutMember("M00001.lck", values).c_str(), O_RDONLY);
-   ASSERT_EQ(flock(holder, LOCK_SH), 0);
-   EXPECT_EQ(Lock(_file), nullptr);
-   close(holder);
-   FileLockToken* token = Lock(_file);
-   ASSERT_TRUE(token);
-   Unlock(token);
+TEST_F(FileLock, WhereIdsSayNothingAMemberLivesAsLongAsItsFileIsLocked) {
+   const FileLockIdentity& own = FileLockGetIdentity();
+   const uint64_t otherBoot = own.processStart ^ uint64_t { 1 } << 32;
+   const struct {
+      const char* place;
+      uint64_t processStart;
+      uint64_t processNamespace;
+   } cases[] = {{"another container", own.processStart, 1},
+                {"a clone of this machine", otherBoot, own.processNamespace},
+                {"a container of a clone", otherBoot, 1}};
+   for (const auto& each : cases) {
+      SCOPED_TRACE(each.place);
+      FileLockValues values = Member("1999999999-5(server)");
+      values.processStart = each.processStart;
+      values.processNamespace = each.processNamespace;
+      int holder = open(PutMember("M00001.lck", values).c_str(), O_RDONLY);
+      ASSERT_EQ(flock(holder, LOCK_SH), 0);
+      EXPECT_EQ(Lock(_file), nullptr);
+      close(holder);
+      FileLockToken* token = Lock(_file);
+      ASSERT_TRUE(token);
+      Unlock(token);
+   }
 }
 
 TEST_F(FileLock, AFileInPlaceOfTheLockDirectoryIsBusy) {
@@ -298,18 +311,12 @@ TEST_F(FileLock, AFileInPlaceOfTheLockDirectoryIsBusy) {
 
 TEST_F(FileLock, ReadersNeedNoRightToWrite) {
    chmod(_folder.c_str(), 0555);
-   pid_t child = fork();
-   if (child == 0) {
-      bool dropped = geteuid() != 0 || setresuid(65534, 65534, 65534) == 0;
+   RunWithoutRoot([&] {
       FileLockToken* reader = Lock(_file, true);
-      FileLockToken* writer = Lock(_file);
-      _exit(dropped && reader && !writer && _error == 13 &&
-                        FileLock_Unlock(reader, &_error, nullptr)
-                  ? 0
-                  : 1);
-   }
-   int status = 1;
-   waitpid(child, &status, 0);
-   EXPECT_EQ(status, 0);
+      ASSERT_TRUE(reader);
+      EXPECT_EQ(Lock(_file), nullptr);
+      EXPECT_EQ(_error, 13);
+      Unlock(reader);
+   });
    chmod(_folder.c_str(), 0755);
 }

@@ -12,6 +12,7 @@
 #include "tarvex/lib/file/safe_directory.h"
 #include "tarvex/lib/lock/mx_user.h"
 #include "tarvex/lib/log/log.h"
+#include "tarvex/lib/misc/alloc.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
@@ -27,10 +28,8 @@ constexpr char kPrefix[] = "ostrel";
 constexpr int kMostNewDirectories = 251;
 constexpr uint32_t kMostNames = 0x3FFFFFFF;
 
-using Text = std::unique_ptr<char, decltype(&std::free)>;
-
 bool FileTryTmpDir(const char* candidate, std::string& directory) {
-   Text expanded(candidate ? Util_ExpandString(candidate) : nullptr, &std::free);
+   const Util_Owned<> expanded(candidate ? Util_ExpandString(candidate) : nullptr);
    if (!expanded || !FileIsWritableDir(expanded.get())) {
       return false;
    }
@@ -43,8 +42,11 @@ bool FileAcceptableSafeTmpDir(const std::string& directory, bool supportsAcls) {
       return File_EnsureDirectoryEx(directory.c_str());
    }
    FileStatus status;
-   return GetFileStatus(directory, status, false) ? W32Util_IsDirectorySafe(directory.c_str())
-                                                  : W32Util_MakeSafeDirectory(directory.c_str());
+   if (!GetFileStatus(directory, status, false)) {
+      return W32Util_MakeSafeDirectory(directory.c_str());
+   }
+   // One of root's is safe for everybody, but of no use to other users.
+   return W32Util_IsDirectorySafe(directory.c_str()) && FileIsWritableDir(directory.c_str());
 }
 
 bool FileFindExistingSafeTmpDir(const std::string& parent, const std::string& prefix,
@@ -77,7 +79,7 @@ bool FileCreateSafeTmpDir(const std::string& parent, const std::string& prefix, 
 }
 
 bool FindSafeTmpDir(bool usePreferences, std::string& directory) {
-   Text parent(FileGetTmpDir(usePreferences), &std::free);
+   const Util_Owned<> parent(FileGetTmpDir(usePreferences));
    if (!parent) {
       Warning("%s: FileGetTmpDir failed.\n", "File_GetSafeTmpDir");
       return false;
@@ -125,7 +127,7 @@ bool FileIsWritableDir(const char* path) {
 char* FileGetTmpDir(bool usePreferences) {
    std::string directory;
    if (usePreferences) {
-      Text preferred(Preference_GetString(nullptr, "tmpDirectory"), &std::free);
+      const Util_Owned<> preferred(Preference_GetString(nullptr, "tmpDirectory"));
       if (FileTryTmpDir(preferred.get(), directory)) {
          return NewText(directory);
       }
@@ -176,7 +178,7 @@ int File_MakeTempEx(const char* directory, bool createFile, File_MakeTempNameFun
    uint32_t number = 0;
    for (uint32_t attempt = 0; attempt < kMostNames; ++attempt) {
       number = ((number + (FileSimpleRandom() >> 8 & 0xFF)) & ~1u) | createFile;
-      Text name(makeName(number, data), &std::free);
+      const Util_Owned<> name(makeName(number, data));
       std::string candidate = JoinPath(directory, name.get());
       int descriptor;
       if (CreateTemporary(candidate, createFile, descriptor)) {
@@ -208,7 +210,7 @@ int File_MakeSafeTempFile(const char* tag, char** path) {
       directory = File_GetSafeTmpDir(true);
       prefix = NewText(tag ? tag : kPrefix);
    }
-   Text directoryOwner(directory, &std::free);
-   Text prefixOwner(prefix, &std::free);
+   const Util_Owned<> directoryOwner(directory);
+   const Util_Owned<> prefixOwner(prefix);
    return File_MakeTempEx(directory, true, &FileMakeTempNameFunc, prefix, path);
 }

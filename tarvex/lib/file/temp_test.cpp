@@ -9,6 +9,7 @@
 #include <string>
 
 #include "tarvex/lib/file/safe_directory.h"
+#include "tarvex/platform/without_root_test.h"
 
 namespace {
 
@@ -73,6 +74,15 @@ TEST_F(Temp, TheDirectoryIsTestedEachTime) {
    std::string second = Take(File_GetSafeTmpDir(false));
    EXPECT_TRUE(second.starts_with(first + "-")) << second;
    EXPECT_TRUE(W32Util_IsDirectorySafe(second.c_str()));
+}
+
+TEST_F(Temp, AnotherUsersThreadGetsADirectoryThatItCanUse) {
+   chmod(_folder.c_str(), 0777);
+   Take(File_GetSafeTmpDir(false));
+   RunWithoutRoot([&] {
+      const std::string own = Take(File_GetSafeTmpDir(false));
+      EXPECT_EQ(access(own.c_str(), W_OK), 0) << own;
+   });
 }
 
 TEST_F(Temp, FilesAreForTheCallerAlone) {

@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <memory>
+#include <string>
 #include <string_view>
 
 #include "tarvex/lib/log/panic.h"
@@ -13,4 +15,10 @@ inline char* NewText(std::string_view bytes, size_t zeros = 1) {
    bytes.copy(copy, bytes.size());
    memset(copy + bytes.size(), 0, zeros);
    return copy;
+}
+
+// The other way round: takes over such a text. Empty for null.
+inline std::string TakeText(char* text) {
+   const std::unique_ptr<char, decltype(&std::free)> owner(text, &std::free);
+   return text ? text : "";
 }

@@ -9,9 +9,9 @@
 #include "tarvex/lib/log/log.h"
 #include "tarvex/lib/misc/alloc.h"
 #include "tarvex/lib/misc/random.h"
+#include "tarvex/lib/misc/secret.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/user/protected_data.h"
-#include "tarvex/lib/user/secret.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/settings.h"
 

@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "tarvex/lib/misc/random.h"
-#include "tarvex/lib/user/secret.h"
+#include "tarvex/lib/misc/secret.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/identity.h"
 #include "tarvex/platform/settings.h"
