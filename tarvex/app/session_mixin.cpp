@@ -199,7 +199,12 @@ void SessionMixin::SetObject(const std::string& key, SessionObject* object) {
 }
 
 void SessionMixin::GetStats(PerfCounter::LwStatsBuilder& builder) {
-   for (const auto& [key, object] : Copy().objects) {
+   ObjectMap objects;
+   {
+      const Synchronized lock(this);
+      objects = _values.objects;
+   }
+   for (const auto& [key, object] : objects) {
       object->GetStats(builder);
    }
 }

@@ -15,12 +15,6 @@ using System::WriteHolder;
 
 namespace {
 
-std::string GetUserName(Session* session) {
-   Ref<SessionAuthData> data;
-   session->GetAuthData(data);
-   return data ? data->GetUserName() : "";
-}
-
 // In microseconds. It can be changed while the application runs.
 int64_t GetTicketTimeout() {
    int32_t seconds = 120;
@@ -116,10 +110,13 @@ void SessionPoolImpl::LookupSessionsByUser(const std::string& userName,
                                            std::vector<Ref<Session>>& out) {
    std::vector<Ref<Session>> sessions;
    GetAllSessions(sessions);
-   std::copy_if(sessions.begin(), sessions.end(), std::back_inserter(out),
-                [&](const Ref<Session>& session) {
-                   return session->IsAuthenticated() && GetUserName(session.Get()) == userName;
-                });
+   for (const Ref<Session>& session : sessions) {
+      Ref<SessionAuthData> data;
+      session->GetAuthData(data);
+      if (data && data->GetUserName() == userName) {
+         out.push_back(session);
+      }
+   }
 }
 
 void SessionPoolImpl::ScheduleReaper() {
@@ -171,8 +168,10 @@ void SessionPoolImpl::GetStats(PerfCounter::LwStatsBuilder& builder) {
    builder.Insert("NumSessions", static_cast<int64_t>(sessions.size()));
    builder.Push("Session");
    for (const Ref<Session>& session : sessions) {
+      Ref<SessionAuthData> data;
+      session->GetAuthData(data);
       builder.Push("Id", SessionLogId(session->GetId()).ToString());
-      builder.Push("Username", GetUserName(session.Get()));
+      builder.Push("Username", data ? data->GetUserName() : "");
       builder.Push("ClientIP", session->GetUserBinding());
       session->GetStats(builder);
       for (int i = 0; i < 3; ++i) {

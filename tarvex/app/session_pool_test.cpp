@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <atomic>
+#include <functional>
 
 #include "tarvex/app/joined_pool_test.h"
 #include "tarvex/app/session_mixin.h"
@@ -29,6 +29,14 @@ struct User : ObjectImpl, virtual SessionAuthData {
    void GetStats(PerfCounter::LwStatsBuilder&) override {}
 
    const std::string name;
+};
+
+struct AtEnd : ObjectImpl, virtual SessionObject {
+   explicit AtEnd(const std::function<void()>& function) : function(function) {}
+   void SessionClosed() override { function(); }
+   void GetStats(PerfCounter::LwStatsBuilder&) override {}
+
+   const std::function<void()> function;
 };
 
 struct SessionPoolTest : testing::Test {
@@ -143,6 +151,31 @@ TEST_F(SessionPoolTest, ClosesIdleSessions) {
    EXPECT_EQ(GetAll().size(), 2);
 }
 
+TEST_F(SessionPoolTest, SparesSessionsThatAreUsedWhileOthersAreClosed) {
+   // Both are due at once.
+   struct Twin : PooledSession {
+      Twin(const Ref<SessionPool>& pool, const std::string& id, int64_t date)
+            : PooledSession(pool, id, 0), date(date) {}
+      int64_t GetExpirationDate() override { return HasLease() ? -1 : date; }
+
+      const int64_t date;
+   };
+   const int64_t date = System::GetMonotonicTime() + 100'000;
+   const auto first = MakeRef<Twin>(pool, "first", date);
+   const auto second = MakeRef<Twin>(pool, "second", date);
+   std::atomic<bool> isClosed{false};
+   first->SetObject("at end", new AtEnd([&] {
+                       second->AddLease();
+                       isClosed = true;
+                    }));
+   first->UpdateLastActive();
+   second->UpdateLastActive();
+   ASSERT_TRUE(WaitUntil([&] { return isClosed.load(); }));
+   std::this_thread::sleep_for(std::chrono::milliseconds(50));
+   EXPECT_TRUE(Holds("second"));
+   EXPECT_FALSE(second->IsClosed());
+}
+
 TEST_F(SessionPoolTest, TicketsReachAnOpenSessionOnce) {
    const auto session = Create("session");
    std::string ticket = "none";
@@ -180,39 +213,40 @@ TEST_F(SessionPoolTest, TicketsExpire) {
    session->CloseSession();
 }
 
-// Threads take sessions into use while these expire, are closed and leave the pool.
-TEST_F(SessionPoolTest, NeverClosesALeasedSessionByItself) {
-   constexpr int kThreads = 4;
-   constexpr int kRounds = 1500;
+// Threads take sessions into use while others leave them and they expire.
+TEST_F(SessionPoolTest, NeverEndsALeasedSession) {
+   constexpr int kRounds = 20'000;
    std::atomic<int> uses{0};
    std::atomic<int> ticketsUsed{0};
    const auto work = [&](int thread) {
       JoinPool();
       for (int i = 0; i < kRounds; ++i) {
-         const std::string id = std::to_string(i / 10 % 7);
+         const std::string id = std::to_string(i / 100 % 2);
          Ref<Session> session;
          if (!pool->LookupSession(id, session)) {
-            session = Create(id, i % 3 * 100);
+            session = Create(id, i % 3 * 10);
          }
          session->AddLease();
          if (!session->IsClosed()) {
             ++uses;
-            std::string ticket;
-            if (pool->AcquireSessionTicket(id, ticket)) {
-               Ref<Session> found;
-               ticketsUsed += pool->UseSessionTicket(ticket, found);
-               EXPECT_FALSE(pool->UseSessionTicket(ticket, found));
+            if (i % 10 == 0) {
+               std::string ticket;
+               if (pool->AcquireSessionTicket(id, ticket)) {
+                  Ref<Session> found;
+                  ticketsUsed += pool->UseSessionTicket(ticket, found);
+                  EXPECT_FALSE(pool->UseSessionTicket(ticket, found));
+               }
+               session->SetAuthData(thread == 0 ? new User("anne") : nullptr);
+               std::vector<Ref<Session>> sessions;
+               pool->LookupSessionsByUser("anne", sessions);
             }
-            session->SetAuthData(thread % 2 == 0 ? new User("anne") : nullptr);
-            std::vector<Ref<Session>> sessions;
-            pool->LookupSessionsByUser("anne", sessions);
             EXPECT_FALSE(session->IsClosed());
          }
          session->RemoveLease();
       }
    };
    std::vector<std::thread> threads;
-   for (int i = 0; i < kThreads; ++i) {
+   for (int i = 0; i < 4; ++i) {
       threads.emplace_back(work, i);
    }
    for (std::thread& thread : threads) {

@@ -46,15 +46,18 @@ TicketMixin::Values TicketMixin::Copy() const {
 }
 
 std::string TicketMixin::GetOwner() {
-   return Copy().owner;
+   const ReadHolder lock(this);
+   return _values.owner;
 }
 
 std::string TicketMixin::GetID() {
-   return Copy().id;
+   const ReadHolder lock(this);
+   return _values.id;
 }
 
 int64_t TicketMixin::GetExpirationDate() {
-   return Copy().expiration;
+   const ReadHolder lock(this);
+   return _values.expiration;
 }
 
 bool TicketMixin::IsExpired() const {

@@ -1,6 +1,7 @@
 #include "tarvex/app/ticket_manager.h"
 
 #include <algorithm>
+#include <map>
 #include <vector>
 
 #include "tarvex/app/expiry_map.h"
@@ -53,24 +54,17 @@ public:
          throw AlreadyExistsException();
       }
       _tickets.Put(id, added, due);
+      _ids[ticket] = id;
       ScheduleSweep();
    }
 
    void RemoveTicket(Ticket* ticket) override {
       const std::string id = ticket->GetID();
       ticket->Invalidate();
-      TicketMap::Entry removed;
+      Ref<Ticket> removed;
       const WriteHolder lock(this);
-      removed = _tickets.Take(id);
-      if (!removed.value) {
-         const auto& entries = _tickets.GetEntries();
-         const auto entry = std::find_if(
-               entries.begin(), entries.end(),
-               [&](const auto& candidate) { return candidate.second.value == ticket; });
-         if (entry != entries.end()) {
-            removed = _tickets.Take(std::string(entry->first));
-         }
-      }
+      const auto known = _ids.find(ticket);
+      removed = Take(known == _ids.end() ? id : known->second);
    }
 
 private:
@@ -80,6 +74,13 @@ private:
       const ReadHolder lock(this);
       const TicketMap::Entry* const entry = _tickets.Find(id);
       return entry ? entry->value : nullptr;
+   }
+
+   // The caller holds the lock for writing.
+   Ref<Ticket> Take(const std::string& id) {
+      Ref<Ticket> ticket = _tickets.Take(id).value;
+      _ids.erase(ticket.Get());
+      return ticket;
    }
 
    // Consumes a use; removes the ticket when it has none.
@@ -94,7 +95,7 @@ private:
       // Its id may have been given to another ticket since.
       if (const TicketMap::Entry* const entry = _tickets.Find(id);
           entry && entry->value == ticket) {
-         _tickets.Take(id);
+         Take(id);
       }
       return false;
    }
@@ -113,7 +114,7 @@ private:
          _timer.SweepBegins(item);
          const int64_t now = System::GetMonotonicTime();
          while (const std::string* id = _tickets.FindDue(now)) {
-            expired.push_back(_tickets.Take(*id).value);
+            expired.push_back(Take(*id));
          }
          ScheduleSweep();
       }
@@ -123,6 +124,7 @@ private:
    }
 
    TicketMap _tickets;
+   std::map<const Ticket*, std::string> _ids;
    ExpiryTimer _timer;
 };
 
