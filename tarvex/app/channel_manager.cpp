@@ -5,8 +5,9 @@
 #include <memory>
 #include <utility>
 
+#include "tarvex/app/log_exception.h"
 #include "tarvex/core/exception.h"
-#include "tarvex/core/logger.h"
+#include "tarvex/core/print_formatter.h"
 #include "tarvex/core/thread_pool.h"
 
 namespace Tarvex::Service {
@@ -297,19 +298,12 @@ void ChannelManager::Deliver(ReaderImpl* reader, const Message& message) {
    if (!callback) {
       return;
    }
-   const auto log = [&](const PrintFormatter& error) {
-      std::string name;
-      reader->GetName(name);
-      LogDefault(Logger::kError, "A reader of the channel %1 failed: %2", name, error);
-   };
    try {
       (*callback)(reader, message.object.Get());
-   } catch (const Throwable& error) {
-      log(&error);
-   } catch (const std::exception& error) {
-      log(&error);
    } catch (...) {
-      log("unknown exception");
+      std::string name;
+      reader->GetName(name);
+      LogCurrentException("A reader of the channel " + name);
    }
 }
 

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "tarvex/app/captured_log_test.h"
+#include "tarvex/app/joined_pool_test.h"
 #include "tarvex/core/exception.h"
 #include "tarvex/core/functor.h"
 #include "tarvex/core/system_factory.h"
@@ -36,14 +37,6 @@ System::ThreadPool* Pool() {
       return made.Get();
    }();
    return pool;
-}
-
-template <typename Condition>
-bool WaitUntil(const Condition& condition) {
-   for (int i = 0; i < 20'000 && !condition(); ++i) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-   }
-   return condition();
 }
 
 class ChannelTest : public testing::Test {

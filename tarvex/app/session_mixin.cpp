@@ -2,7 +2,7 @@
 
 #include <limits>
 
-#include "tarvex/app/guarded_call.h"
+#include "tarvex/app/log_exception.h"
 #include "tarvex/app/session_log_id.h"
 #include "tarvex/core/exception.h"
 #include "tarvex/core/lockable_impl.h"
@@ -161,8 +161,11 @@ int32_t SessionMixin::SetAuthData(SessionAuthData* data) {
    }
    other.Reset();
    for (const auto& [key, object] : told) {
-      CallGuarded("A session object that was told of new authentication data",
-                  [&] { object->AuthDataChanged(data != nullptr); });
+      try {
+         object->AuthDataChanged(data != nullptr);
+      } catch (...) {
+         LogCurrentException("A session object that was told of new authentication data");
+      }
    }
    return generation;
 }
@@ -184,7 +187,7 @@ void SessionMixin::LookupObject(const std::string& key, Ref<SessionObject>& obje
 }
 
 void SessionMixin::SetObject(const std::string& key, SessionObject* object) {
-   // Released, like the caller's if it is refused, when the lock has been.
+   // Both are released after the lock, since that may destroy an object.
    const Ref<SessionObject> added(object);
    ObjectMap::node_type removed;
    const Synchronized lock(this);
@@ -290,7 +293,7 @@ int64_t SessionMixin::GetExpirationDate() {
       return kNever;
    }
    constexpr int64_t kLast = std::numeric_limits<int64_t>::max();
-   return _values.lastActive > kLast - _idleTimeout ? kLast : _values.lastActive + _idleTimeout;
+   return _idleTimeout > kLast - _values.lastActive ? kLast : _values.lastActive + _idleTimeout;
 }
 
 // --- The end ---
@@ -334,8 +337,11 @@ void SessionMixin::NotifySessionClosed() {
 
 void SessionMixin::Attached::NotifySessionClosed() const {
    const auto notify = [](SessionObject* object) {
-      CallGuarded("A session object that was told of the session's end",
-                  [object] { object->SessionClosed(); });
+      try {
+         object->SessionClosed();
+      } catch (...) {
+         LogCurrentException("A session object that was told of the session's end");
+      }
    };
    for (const auto& [key, object] : objects) {
       notify(object.Get());

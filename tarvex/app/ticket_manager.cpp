@@ -6,7 +6,7 @@
 
 #include "tarvex/app/expiry_map.h"
 #include "tarvex/app/expiry_timer.h"
-#include "tarvex/app/guarded_call.h"
+#include "tarvex/app/log_exception.h"
 #include "tarvex/core/exception.h"
 #include "tarvex/core/lockable_impl.h"
 #include "tarvex/system/clock.h"
@@ -119,7 +119,11 @@ private:
          ScheduleSweep();
       }
       for (const Ref<Ticket>& ticket : expired) {
-         CallGuarded("An expired ticket", [&] { ticket->Invalidate(); });
+         try {
+            ticket->Invalidate();
+         } catch (...) {
+            LogCurrentException("The end of an expired ticket");
+         }
       }
    }
 

@@ -1,16 +1,16 @@
-#include "tarvex/app/guarded_call.h"
+#include "tarvex/app/log_exception.h"
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/logger.h"
 
 namespace Tarvex {
 
-void CallGuarded(const char* what, const Functor<void>& function) {
-   const auto log = [what](const PrintFormatter& error) {
+void LogCurrentException(const std::string& what) {
+   const auto log = [&](const PrintFormatter& error) {
       Service::LogDefault(Service::Logger::kError, "%1 failed: %2", what, error);
    };
    try {
-      function();
+      throw;
    } catch (const Throwable& error) {
       log(&error);
    } catch (const std::exception& error) {
