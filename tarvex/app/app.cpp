@@ -2,14 +2,6 @@
 
 namespace Tarvex::Service {
 
-App* GetApp() {
-   return nullptr;
-}
-
-bool IsAppInitialized() {
-   return false;
-}
-
 // These live until the process ends: threads may still log and connect then.
 
 DebugConfig& GetDebugConfig() {

@@ -14,6 +14,7 @@ struct Jobs {
    std::mutex mutex;
    std::deque<std::function<void()>> waiting;
    bool running = false;  // a pool thread is at them, or about to be
+   bool stopped = false;
 };
 
 Jobs& GetJobs() {
@@ -48,6 +49,9 @@ void RunInBackground(std::function<void()> job) {
    {
       Jobs& jobs = GetJobs();
       const std::lock_guard lock(jobs.mutex);
+      if (jobs.stopped) {
+         return;
+      }
       jobs.waiting.push_back(std::move(job));
    }
    StartBackgroundJobs();
@@ -67,6 +71,14 @@ void StartBackgroundJobs() {
       jobs.running = true;
    }
    pool->PostLongTask(RunJobs);
+}
+
+void StopBackgroundJobs() {
+   std::deque<std::function<void()>> forgotten;
+   Jobs& jobs = GetJobs();
+   const std::lock_guard lock(jobs.mutex);
+   jobs.stopped = true;
+   jobs.waiting.swap(forgotten);
 }
 
 }  // namespace Tarvex::System

@@ -13,4 +13,8 @@ void RunInBackground(std::function<void()> job);
 // The application's pool stands: runs what has waited for it.
 void StartBackgroundJobs();
 
+// The application ends: forgets the jobs that have not begun, and all later ones, so that only the
+// one that runs holds up the pool.
+void StopBackgroundJobs();
+
 }  // namespace Tarvex::System

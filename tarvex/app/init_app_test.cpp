@@ -1,0 +1,288 @@
+#include "tarvex/app/init_app.h"
+
+#include <atomic>
+#include <thread>
+
+#include "tarvex/app/child_process_test.h"
+#include "tarvex/app/plugin.h"
+#include "tarvex/config/config_factory.h"
+#include "tarvex/core/system_factory.h"
+#include "tarvex/logging/log_output.h"
+#include "tarvex/system/exit.h"
+
+using namespace Tarvex;
+using namespace Tarvex::Service;
+
+namespace {
+
+// Tells what is done with it.
+class TellingPlugin : public ObjectImpl, public virtual Plugin {
+public:
+   explicit TellingPlugin(const char* name) : _name(name) { Tell("made"); }
+
+   std::string GetName() override { return _name; }
+   void Init() override { Tell("initialised"); }
+   void Start() override { Tell("started"); }
+   bool WaitForStop(int64_t) override {
+      Tell("waited for");
+      return ++_waits == 2;
+   }
+
+private:
+   void Tell(const char* what) {
+      printf("%s %s\n", _name, what);
+      fflush(stdout);
+   }
+
+   const char* const _name;
+   int _waits = 0;
+};
+
+class AppTest : public ChildProcessTest {
+protected:
+   // A file with the elements, and with a log in the folder.
+   std::string ConfigFile(const std::string& elements, const std::string& log = "") {
+      const std::string path = _folder + "/config.xml";
+      std::ofstream(path) << "<config><log><directory>" << _folder
+                          << "/logs</directory><name>server</name>" << log << "</log>" << elements
+                          << "</config>";
+      return path;
+   }
+
+   static std::vector<int> LineNumbers(const std::string& log) {
+      std::vector<int> numbers;
+      for (size_t at = 0; (at = log.find("Line ", at)) != log.npos; ++at) {
+         numbers.push_back(atoi(&log[at + 5]));
+      }
+      return numbers;
+   }
+
+   std::string Log(const std::string& name = "server") const {
+      return Read("logs/" + name + ".log");
+   }
+};
+
+}  // namespace
+
+#define PLUGIN_ENTRY(function, name)                                                   \
+   extern "C" __attribute__((visibility("default"))) void function(void*, void*,       \
+                                                                   Ref<Plugin>* out) { \
+      *out = new TellingPlugin(name);                                                  \
+   }
+
+PLUGIN_ENTRY(FirstPluginEntry, "first")
+PLUGIN_ENTRY(SecondPluginEntry, "second")
+PLUGIN_ENTRY(MakeThird, "third")
+PLUGIN_ENTRY(TarvexPluginEntry, "common")
+
+TEST_F(AppTest, LogsEachLineOnceFromTheVeryFirstOn) {
+   const std::string config = ConfigFile(
+         "<alternateLog><fileLevel>error</fileLevel></alternateLog>"
+         "<level><logName>Chatty</logName><logLevel>verbose</logLevel></level>",
+         "<level>warning</level><maxFileSize>0</maxFileSize>");
+   EXPECT_EQ(Run([&] {
+                LogDefault(Logger::kInfo, "Before the start");
+                const Ref<Logger> chatty = CreateLogger("Chatty");
+                const Ref<Logger> other = CreateLogger("Other");
+                std::atomic<bool> isOver{false};
+                std::thread logger([&] {
+                   for (int i = 0; !isOver; ++i) {
+                      LogDefault(Logger::kError, "Line %1", i);
+                      usleep(200);
+                   }
+                });
+                InitApp(config);
+                isOver = true;
+                logger.join();
+                LogTo(chatty.Get(), Logger::kVerbose, "Chat");
+                LogTo(other.Get(), Logger::kInfo, "Info of others");
+                LogTo(other.Get(), Logger::kWarning, "Warning of others");
+                GetApp()->Shutdown();
+             }),
+             0);
+   const std::string log = Log();
+   for (const std::string& text : {log, Output()}) {
+      EXPECT_EQ(CountOf(text, "Before the start"), 1);
+      EXPECT_EQ(CountOf(text, "] Chat\r\n"), 1);
+      EXPECT_EQ(CountOf(text, "Info of others"), 0);
+      EXPECT_EQ(CountOf(text, "Warning of others"), 1);
+      EXPECT_EQ(CountOf(text, "Invalid value for maxFileSize: 0."), 1);
+   }
+   // Also those that were logged while the writers changed.
+   const std::vector<int> lines = LineNumbers(log);
+   EXPECT_GT(lines.size(), 1u);
+   for (size_t i = 0; i < lines.size(); ++i) {
+      EXPECT_EQ(lines[i], static_cast<int>(i));
+   }
+   EXPECT_EQ(LineNumbers(Output()), lines);
+   const std::string errors = Log("server-error");
+   EXPECT_EQ(CountOf(errors, "Warning of others"), 0);
+   EXPECT_GT(CountOf(errors, "Line "), 0);
+}
+
+TEST_F(AppTest, FailsWithTheReason) {
+   const struct {
+      const char* elements;
+      const char* log;
+      const char* reason;
+   } cases[] = {
+         {"", "<rolloverFailureAction>Abort</rolloverFailureAction>", "Invalid failure action"},
+         {"<plugins><a><requires>b</requires></a><b><requires>a</requires></b></plugins>", "",
+          "Cyclic plugin dependency detected."},
+         {"<plugins><a><requires>x</requires></a></plugins>", "", "Missing required plugin."},
+         {"<plugins><nobody><enabled>true</enabled></nobody></plugins>", "",
+          "entryPointName = NobodyPluginEntry"},
+         {"<plugins><lib><path>/nowhere/lib.so</path></lib></plugins>", "", "/nowhere/lib.so"},
+         {"<plugins><first><enabled>true</enabled></first><twin><entry>FirstPluginEntry</entry></"
+          "twin>"
+          "</plugins>",
+          "", "Already Exists"},
+         {"<open>", "", "mismatched tag"},
+   };
+   for (const auto& item : cases) {
+      const std::string config = ConfigFile(item.elements, item.log);
+      EXPECT_EQ(Run([&] {
+                   try {
+                      InitApp(config);
+                   } catch (const Exception& error) {
+                      printf("%s\n", error.what());
+                      EXPECT_THROW(InitApp(), AlreadyInitializedException);
+                      System::QuickExit(1);
+                   }
+                }),
+                1);
+      EXPECT_NE(Output().find(item.reason), std::string::npos) << item.reason << "\n" << Output();
+      std::filesystem::remove(_folder + "/output");
+   }
+}
+
+TEST_F(AppTest, RunsPluginsInTheOrderOfTheirNeeds) {
+   const std::string config = ConfigFile(
+         "<plugins><third><entry>MakeThird</entry><requires>second first</requires></third>"
+         "<off><enabled>false</enabled></off><second><requires>first</requires></second>"
+         "<first><static>true</static></first></plugins>",
+         "<outputToConsole>false</outputToConsole>");
+   EXPECT_EQ(
+         Run([&] {
+            SetPellumPostInitAppCallback([] { puts(IsAppInitialized() ? "callback" : "early"); });
+            InitApp(config);
+            GetApp()->SetExitCode(3);
+            GetApp()->Shutdown();
+         }),
+         3);
+   EXPECT_EQ(Output(),
+             "callback\nfirst made\nsecond made\nthird made\n"
+             "first initialised\nsecond initialised\nthird initialised\n"
+             "first started\nsecond started\nthird started\n"
+             "first waited for\nfirst waited for\nsecond waited for\nsecond waited for\n"
+             "third waited for\nthird waited for\n");
+}
+
+TEST_F(AppTest, LoadsPluginsFromLibraries) {
+   // It exports the common entry only, and makes no plugin.
+   const std::string compile =
+         "echo 'int puts(const char*); void TarvexPluginEntry(void) { puts(\"called\"); }' |"
+         "cc -shared -fPIC -x c - -o " +
+         _folder + "/silent.so";
+   ASSERT_EQ(system(compile.c_str()), 0);
+   const std::string config =
+         ConfigFile("<tarvex><pluginBaseDir>" + _folder +
+                          "</pluginBaseDir></tarvex>"
+                          "<plugins><silent><path>silent.so</path></silent></plugins>",
+                    "<outputToConsole>false</outputToConsole>");
+   EXPECT_EQ(Run([&] {
+                InitApp(config);
+                GetApp()->Shutdown();
+             }),
+             0);
+   EXPECT_EQ(Output(), "called\n");
+}
+
+TEST_F(AppTest, EndsWithTheCodeOfItsPolicy) {
+   const struct {
+      const char* elements;
+      int code;
+      int warnings;
+   } cases[] = {
+         {"", 0, 1},
+         {"<tarvex><quickExitInAtExit>false</quickExitInAtExit></tarvex>", 7, 1},
+         {"<tarvex><alertOnMissingQuickExit>false</alertOnMissingQuickExit></tarvex>", 0, 0},
+   };
+   for (const auto& item : cases) {
+      const std::string config = ConfigFile(item.elements);
+      EXPECT_EQ(Run([&] {
+                   InitApp(config);
+                   exit(7);
+                }),
+                item.code);
+      EXPECT_EQ(CountOf(Log(), "This application is not using QuickExit()"), item.warnings);
+   }
+}
+
+TEST_F(AppTest, EndsInTimeAlthoughWorkGoesOn) {
+   const std::string config =
+         ConfigFile("<app><shutdownWaitTimeInSecs>1</shutdownWaitTimeInSecs></app>");
+   EXPECT_EQ(Run([&] {
+                InitApp(config);
+                std::atomic<bool> runs{false};
+                GetApp()->GetThreadPool()->PostLongTask([&] {
+                   for (runs = true;; sleep(1)) {
+                   }
+                });
+                while (!runs) {
+                }
+                GetApp()->Shutdown();
+             }),
+             0);
+   EXPECT_EQ(CountOf(Log(), "Work is still running after 1 s"), 1);
+}
+
+TEST_F(AppTest, StopsWhileWorkIsPosted) {
+   const std::string config = ConfigFile("", "<outputToConsole>false</outputToConsole>");
+   for (int i = 0; i < 200; ++i) {
+      ASSERT_EQ(Run([&] {
+                   alarm(60);
+                   InitApp(config);
+                   System::ThreadPool* const pool = GetApp()->GetThreadPool();
+                   for (int poster = 0; poster < 3; ++poster) {
+                      std::thread([pool, poster] {
+                         for (int count = 0;; ++count) {
+                            Ref<System::ScheduledItem> item;
+                            pool->PostLongTask([count] {
+                               if (count % 100 == 0) {
+                                  LogDefault(Logger::kInfo, "Item %1", count);
+                               }
+                            });
+                            pool->ScheduleIoAfter([](System::ScheduledItem*) {}, poster * 100,
+                                                  item);
+                         }
+                      }).detach();
+                   }
+                   std::this_thread::sleep_for(std::chrono::microseconds(i * 20));
+                   GetApp()->Shutdown();
+                }),
+                0)
+            << "start " << i;
+   }
+}
+
+TEST_F(AppTest, HoldsNamedObjects) {
+   EXPECT_EQ(Run([] {
+                InitApp();
+                App& app = *GetApp();
+                const Ref<StringWriter> object = CreateStringWriter();
+                app.RegisterObject("writer", object.Get());
+                EXPECT_THROW(app.RegisterObject("writer", object.Get()), AlreadyExistsException);
+                Ref<Object> found;
+                EXPECT_TRUE(app.LookupObject("writer", found));
+                EXPECT_EQ(found.Get(), object.Get());
+                EXPECT_TRUE(app.UnregisterObject("writer"));
+                EXPECT_FALSE(app.UnregisterObject("writer"));
+                EXPECT_FALSE(app.LookupObject("writer", found));
+                EXPECT_EQ(found.Get(), nullptr);
+                app.SetExitCode(testing::Test::HasFailure());
+                app.Shutdown();
+             }),
+             0)
+         << Output();
+}

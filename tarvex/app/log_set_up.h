@@ -1,0 +1,12 @@
+#pragma once
+
+#include "tarvex/core/config.h"
+
+namespace Tarvex::Service {
+
+// Gives the default logger the writers and levels that the configuration's "log" names, and what
+// has been logged so far. Settings that cannot be read, and logs that cannot be written, are
+// reported in the log; a bad "log/name" or "log/rolloverFailureAction" throws.
+void SetUpLogging(Config* config);
+
+}  // namespace Tarvex::Service

@@ -1,0 +1,181 @@
+#include <algorithm>
+#include <cctype>
+#include <sstream>
+
+#include "tarvex/app/app_impl.h"
+#include "tarvex/app/plugin.h"
+#include "tarvex/core/system_factory.h"
+#include "tarvex/platform/path.h"
+#include "tarvex/system/file.h"
+#include "tarvex/system/shared_library.h"
+
+namespace Tarvex::Service {
+
+using System::Synchronized;
+
+namespace {
+
+// Orders plugins so that each comes after those that it requires, and else as they are named.
+class PluginOrder {
+public:
+   PluginOrder(Config::View* root, const std::vector<std::string>& names)
+         : _root(root), _names(names) {
+      for (const std::string& name : names) {
+         Visit(name);
+      }
+   }
+
+   const std::vector<std::string>& Get() const { return _order; }
+
+private:
+   static bool Contains(const std::vector<std::string>& names, const std::string& name) {
+      return std::find(names.begin(), names.end(), name) != names.end();
+   }
+
+   void Visit(const std::string& name) {
+      if (Contains(_visiting, name)) {
+         LogDefault(Logger::kError, "Cyclic dependency detected for plugin: %1", name);
+         throw Exception("Cyclic plugin dependency detected.");
+      }
+      if (Contains(_order, name)) {
+         return;
+      }
+      _visiting.push_back(name);
+      std::string list;
+      _root->Get("plugins/" + name + "/requires", list);
+      std::istringstream words(list);
+      for (std::string required; words >> required;) {
+         if (!Contains(_names, required)) {
+            LogDefault(Logger::kError, "Missing dependency [%1] for plugin [%2]", required, name);
+            throw NotFoundException("Missing required plugin.");
+         }
+         Visit(required);
+      }
+      _order.push_back(name);
+      _visiting.pop_back();
+   }
+
+   Config::View* const _root;
+   const std::vector<std::string>& _names;
+   std::vector<std::string> _visiting;
+   std::vector<std::string> _order;
+};
+
+std::string GetEntryName(Config::View* root, const std::string& name) {
+   std::string entry = name + "PluginEntry";
+   entry[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(entry[0])));
+   root->Get("plugins/" + name + "/entry", entry);
+   return entry;
+}
+
+}  // namespace
+
+std::string AppImpl::FindPluginFile(Config::View* root, const std::string& key) {
+   bool loadsDynamic = true;
+   bool isStatic = false;
+   bool isDynamic = false;
+   root->Get("tarvex/loadDynamicPlugins", loadsDynamic);
+   root->Get(key + "/static", isStatic);
+   root->Get(key + "/dynamic", isDynamic);
+   std::string path;
+   if (loadsDynamic || isDynamic) {
+      root->Get(key + "/path", path);
+   }
+   if (isStatic || path.empty()) {
+      LogDefault(Logger::kVerbose, "%1 statically linked", key);
+      return path;
+   }
+   std::string baseDirectory;
+   root->Get("tarvex/pluginBaseDir", baseDirectory);
+   System::SystemFactory* const factory = System::GetSystemFactorySafe();
+   Ref<System::File> file;
+   if (baseDirectory.empty() || Platform::IsAbsolutePath(path)) {
+      factory->GetFile(path, file);
+   } else {
+      Ref<System::File> base;
+      factory->GetFile(baseDirectory, base);
+      base->GetChild(path, file);
+   }
+   LogDefault(Logger::kVerbose, "%1 absolute path: %2", key, file->GetPath());
+   return file->GetPath();
+}
+
+void AppImpl::LoadPlugins() {
+   Ref<Config::View> view;
+   GetConfig()->GetRootView(view);
+   Config::View* const root = view.Get();
+   bool wanted = true;
+   root->Get("tarvex/loadPlugins", wanted);
+   std::vector<std::string> names;
+   if (!wanted || !root->GetChildren("plugins", names)) {
+      return;
+   }
+   const PluginOrder order(root, names);
+   for (const std::string& name : order.Get()) {
+      LogDefault(Logger::kInfo, "Trying %1", name);
+      const std::string key = "plugins/" + name;
+      bool isEnabled = true;
+      root->Get(key + "/enabled", isEnabled);
+      if (!isEnabled) {
+         continue;
+      }
+      const std::string path = FindPluginFile(root, key);
+      Ref<Plugin> plugin;
+      try {
+         LoadPlugin(path, GetEntryName(root, name), plugin);
+      } catch (const NotFoundException&) {
+         if (path.empty()) {
+            throw;
+         }
+         // A library with a single plugin may export it under this name.
+         constexpr char kCommonEntry[] = "TarvexPluginEntry";
+         LogDefault(Logger::kVerbose, "NotFound, reload: Plugin %1 absolute path: %2", kCommonEntry,
+                    path);
+         LoadPlugin(path, kCommonEntry, plugin);
+      }
+      if (plugin) {
+         _loadedPlugins.push_back(plugin);
+      }
+   }
+}
+
+void AppImpl::InitPlugins() {
+   for (const Ref<Plugin>& plugin : _loadedPlugins) {
+      plugin->Init();
+   }
+}
+
+void AppImpl::StartPlugins() {
+   for (const Ref<Plugin>& plugin : _loadedPlugins) {
+      plugin->Start();
+   }
+}
+
+void AppImpl::LoadPlugin(const std::string& path, const std::string& entry, Ref<Plugin>& out) {
+   Ref<System::SharedLibrary> library;
+   System::GetSystemFactorySafe()->GetSharedLibrary(path, library);
+   library->Load();
+   auto* const makePlugin = reinterpret_cast<PluginEntry*>(library->GetEntryPoint(entry));
+   Ref<Plugin> plugin;
+   makePlugin(nullptr, nullptr, &plugin);
+   if (!plugin) {
+      return;
+   }
+   const std::string name = plugin->GetName();
+   const Synchronized hold(this);
+   if (!_plugins.try_emplace(name, plugin, library).second) {
+      throw AlreadyExistsException();
+   }
+   out = plugin;
+}
+
+void AppImpl::GetPlugins(PluginMap& out) {
+   PluginMap copy;
+   {
+      const Synchronized hold(this);
+      copy = _plugins;
+   }
+   out.swap(copy);
+}
+
+}  // namespace Tarvex::Service

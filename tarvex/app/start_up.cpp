@@ -1,0 +1,214 @@
+#include <cstdlib>
+#include <new>
+
+#include "tarvex/app/app_impl.h"
+#include "tarvex/app/core_dump.h"
+#include "tarvex/app/crash_watcher.h"
+#include "tarvex/app/exit_policy.h"
+#include "tarvex/app/impersonation_manager.h"
+#include "tarvex/app/init_app.h"
+#include "tarvex/app/log_bridge.h"
+#include "tarvex/app/log_set_up.h"
+#include "tarvex/app/stack_tracer.h"
+#include "tarvex/core/system_factory.h"
+#include "tarvex/logging/background_jobs.h"
+#include "tarvex/platform/symbols.h"
+#include "tarvex/system/exit.h"
+#include "tarvex/system/process_info.h"
+
+// The steps of the application's start, in their order. A step that throws ends the start.
+namespace Tarvex::Service {
+
+namespace {
+
+constexpr int64_t kSecond = 1'000'000;
+
+constinit std::atomic<void (*)()> postInitCallback{nullptr};
+
+template <typename T>
+T GetOr(Config::View* view, const char* key, T value) {
+   view->Get(key, value);
+   return value;
+}
+
+// The frames that every captured stack begins with: those of the capture itself. Two stacks from
+// different places have just these in common.
+void FindCommonBacktraceFrames(std::vector<void*>& frames) {
+   const Exception first("one");
+   const Exception second("two");
+   if (!first.GetBacktrace() || !second.GetBacktrace()) {
+      return;
+   }
+   const System::Stacktrace& one = first.GetBacktrace()->GetStacktrace();
+   const System::Stacktrace& two = second.GetBacktrace()->GetStacktrace();
+   for (int32_t i = 0; one.GetStackFrame(i) && one.GetStackFrame(i) == two.GetStackFrame(i); ++i) {
+      frames.push_back(one.GetStackFrame(i));
+   }
+}
+
+void SetUpDebugging(Config* config) {
+   Ref<Config::View> view;
+   if (!config->GetView("tarvex/debug", view)) {
+      return;
+   }
+   DebugConfig& debug = GetDebugConfig();
+   view->Get("prefetchSymbols", debug.prefetchSymbols);
+   view->Get("prefetchCoreDumpLibs", debug.prefetchCoreDumpLibs);
+   view->Get("resolveSymbols", debug.resolveSymbols);
+   view->Get("exceptionBacktraceLogSize", debug.exceptionBacktraceLogSize);
+   if (debug.prefetchSymbols) {
+      Platform::LoadSymbols();
+   }
+   if (debug.exceptionBacktraceLogSize >= 1) {
+      FindCommonBacktraceFrames(debug.commonBacktraceFrames);
+   }
+}
+
+void ReadKeepAlive(Config* config, const char* key, TcpKeepAliveSettings& settings) {
+   Ref<Config::View> view;
+   if (!config->GetView(key, view)) {
+      return;
+   }
+   view->Get("isEnabled", settings.isEnabled);
+   settings.idleTime = GetOr<int64_t>(view.Get(), "idleTimeSec", 0) * kSecond;
+   settings.probeTime = GetOr<int64_t>(view.Get(), "probeTimeSec", 0) * kSecond;
+   view->Get("probeCount", settings.probeCount);
+}
+
+void StartWatcher(Config::View* root) {
+   if (GetOr(root, "tarvex/crashhandling/enabled", false)) {
+      System::StartCrashWatcher(GetOr(root, "tarvex/crashhandling/watcherPath", std::string("/")),
+                                GetOr(root, "tarvex/crashhandling/dumpPath", std::string(".")),
+                                GetOr(root, "tarvex/crashhandling/logPath", std::string(".")));
+   }
+}
+
+// Dumps go beside the log files, unless "panic" says where.
+void SetDumpLocation(Config::View* root) {
+   bool toFiles = true;
+   std::string directory;
+   std::string name = "tarvexApp";
+   try {
+      root->Get("log/outputToFiles", toFiles);
+      root->Get("log/directory", directory);
+      root->Get("log/name", name);
+      if (root->Get("panic/directory", directory)) {
+         toFiles = true;
+      }
+      root->Get("panic/name", name);
+   } catch (const Exception& error) {
+      LogDefault(Logger::kWarning,
+                 "Encountered errors while reading log/panic parameters:\nException: %1", &error);
+   }
+   if (toFiles && !directory.empty()) {
+      System::SetErrorLocation(name, directory);
+   }
+}
+
+void SetWorkingDirectory(Config::View* root) {
+   std::string directory;
+   if (root->Get("workingDir", directory)) {
+      try {
+         System::SetCurrentWorkingDirectory(directory);
+      } catch (const Exception& error) {
+         LogDefault(Logger::kError, "Failed to set the current working directory: %1, %2",
+                    directory, &error);
+      }
+   }
+   try {
+      LogDefault(Logger::kInfo, "Current working directory: %1",
+                 System::GetCurrentWorkingDirectory());
+   } catch (const Exception&) {
+      // It is only told.
+   }
+}
+
+void SetOutOfMemoryPolicy(Config::View* root) {
+   bool panics = true;
+   try {
+      root->Get("panicOnNewFailure", panics);
+   } catch (const Exception& error) {
+      LogDefault(Logger::kWarning,
+                 "Encountered errors while reading panicOnNewFailure parameter: %1\n assuming "
+                 "default value (%2)",
+                 &error, panics);
+   }
+   if (panics) {
+      std::set_new_handler(System::OutOfMemoryHandler);
+   }
+}
+
+}  // namespace
+
+void SetPellumPostInitAppCallback(void (*callback)()) {
+   postInitCallback = callback;
+}
+
+void AppImpl::Init(Config* config) {
+   if (!config) {
+      throw InvalidArgumentException();
+   }
+   State created = State::kCreated;
+   if (!_state.compare_exchange_strong(created, State::kInitialising)) {
+      throw AlreadyInitializedException();
+   }
+   _config.Set(config);
+   Ref<Config::View> view;
+   config->GetRootView(view);
+   Config::View* const root = view.Get();
+
+   SetUpDebugging(config);
+   LogDefault(Logger::kInfo, "Initialized SystemFactory");
+   ReadKeepAlive(config, "tarvex/tcpKeepAlive/clientSocket", GetClientKeepAliveSettings());
+   ReadKeepAlive(config, "tarvex/tcpKeepAlive/serverSocket", GetServerKeepAliveSettings());
+   StartWatcher(root);
+
+   SetUpLogging(config);
+   _logger.Set(GetDefaultLoggerSafe());
+   ConnectFlatLog(root);
+   SetDumpLocation(root);
+
+   _channelManager.Set(MakeRef<ChannelManager>());
+   LogDefault(Logger::kInfo, "Initialized channel manager");
+   const int32_t timerPeriod = GetOr(root, "tarvex/timerResolution", -1);
+   if (timerPeriod != -1) {
+      System::SetTimerResolution(timerPeriod);
+   }
+   SetWorkingDirectory(root);
+   if (GetDebugConfig().prefetchCoreDumpLibs) {
+      LogDefault(Logger::kWarning,
+                 "Prefetching core dump libs. A core dump may be created in the process.");
+      System::GenerateCoreDump();
+   }
+   SetOutOfMemoryPolicy(root);
+
+   Ref<Config::View> poolSettings;
+   if (!config->GetView("tarvex/threadPool", poolSettings)) {
+      poolSettings.Reset();
+   }
+   Ref<System::ThreadPool> pool;
+   System::GetSystemFactorySafe()->CreateThreadPool(poolSettings.Get(), pool);
+   _threadPool.Set(pool);
+   pool->EnlistThread();
+   System::StartBackgroundJobs();
+
+   Ref<SessionPool> sessions;
+   CreateSessionPool(sessions);
+   _sessionPool.Set(sessions);
+   if (GetOr(root, "tarvex/useStackTracer", false)) {
+      EnableStackTracing();
+   }
+   if (GetOr(root, "tarvex/impersonate", false)) {
+      Impersonate::Init();
+      _impersonates = true;
+   }
+   SetExitPolicy(GetOr(root, "tarvex/alertOnMissingQuickExit", GetAlertOnMissingQuickExit()),
+                 GetOr(root, "tarvex/quickExitInAtExit", true));
+
+   _state = State::kRunning;
+   if (void (*const callback)() = postInitCallback) {
+      callback();
+   }
+}
+
+}  // namespace Tarvex::Service
