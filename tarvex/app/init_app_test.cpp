@@ -86,7 +86,7 @@ TEST_F(AppTest, LogsEachLineOnceFromTheVeryFirstOn) {
                 const Ref<Logger> other = CreateLogger("Other");
                 std::atomic<bool> isOver{false};
                 std::thread logger([&] {
-                   for (int i = 0; !isOver; ++i) {
+                   for (int i = 0; i < 20 || !isOver; ++i) {
                       LogDefault(Logger::kError, "Line %1", i);
                       usleep(200);
                    }

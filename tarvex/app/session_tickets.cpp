@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "tarvex/app/session_log_id.h"
+#include "tarvex/core/constants.h"
 #include "tarvex/core/exception.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/system/clock.h"
@@ -14,12 +15,6 @@ namespace Tarvex {
 using Service::Logger;
 using Service::LogTo;
 using System::Synchronized;
-
-namespace {
-
-constexpr char kDataKey[] = "SESSION_TICKET_DATA_KEY";
-
-}  // namespace
 
 bool SessionTickets::AddTicket(Session* session, int64_t timeout, std::string& ticket) {
    const std::string text = StringUtil::GenerateUuid();
@@ -41,7 +36,7 @@ bool SessionTickets::AddTicket(Session* session, int64_t timeout, std::string& t
 // Null when the session is closed.
 Ref<SessionTicketData> SessionTickets::GetData(Session* session) {
    Ref<SessionObject> object;
-   session->LookupObject(kDataKey, object);
+   session->LookupObject(kSessionTicketDataKey, object);
    if (object) {
       auto* const data = dynamic_cast<SessionTicketData*>(object.Get());
       if (!data) {
@@ -51,7 +46,7 @@ Ref<SessionTicketData> SessionTickets::GetData(Session* session) {
    }
    const auto data = MakeRef<SessionTicketData>(this);
    try {
-      session->SetObject(kDataKey, data.Get());
+      session->SetObject(kSessionTicketDataKey, data.Get());
    } catch (const InvalidStateException&) {
       LogTo(_logger.Get(), Logger::kError, "failed to add session ticket data to session %1",
             SessionLogId(session->GetId()));
