@@ -11,9 +11,11 @@
 #include "tarvex/core/logger.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/lock/mx_user.h"
+#include "tarvex/platform/fault.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/platform/time_limit.h"
+#include "tarvex/system/fault_report.h"
 #include "tarvex/system/impersonator.h"
 
 namespace Tarvex {
@@ -25,6 +27,7 @@ using Service::Logger;
 constexpr int32_t kPanicExitCode = 255;
 constexpr int32_t kExitHandlerSeconds = 10;
 constexpr int32_t kLongestDumpSeconds = 600;
+constexpr int32_t kFlushSeconds = 2;
 
 // Never destroyed: the process may end at any time.
 std::function<void()>& ExitHandler() {
@@ -58,11 +61,12 @@ void WaitForEnd(int32_t seconds) {
 // Once in the process's life. A handler that ends the process itself passes through.
 void RunExitHandler() {
    static constinit std::atomic<uint32_t> runner{0};
+   static constinit std::atomic<bool> hasRun{false};
    const uint32_t self = Platform::ThreadId();
    uint32_t other = 0;
    if (!runner.compare_exchange_strong(other, self)) {
-      if (other != self) {
-         WaitForEnd(kExitHandlerSeconds);
+      for (int32_t i = 0; i < kExitHandlerSeconds * 10 && other != self && !hasRun; ++i) {
+         Platform::SleepMilliseconds(100);
       }
       return;
    }
@@ -75,6 +79,7 @@ void RunExitHandler() {
    } catch (...) {
       Service::LogDefault(Logger::kError, "The exit handler failed");
    }
+   hasRun = true;
 }
 
 // --- The panic ---
@@ -157,11 +162,17 @@ private:
       void (*run)();
       int32_t seconds;
    };
-   static const Step kSteps[5];
+   static const Step kSteps[6];
 
    static void OnTimeLimit() {
       sWasStuck = true;
       GoOn();
+   }
+
+   // The thread may be one that leaves them to the host.
+   static void TakeFaults() {
+      Platform::SetFaultHandler(System::ReportFault);
+      Platform::HandleFaultsOfThisThread();
    }
 
    static void Prepare() {
@@ -202,11 +213,8 @@ constinit bool PanicSequence::sHasDumped = false;
 constinit std::atomic<bool> PanicSequence::sDumpIsOver{false};
 
 constexpr PanicSequence::Step PanicSequence::kSteps[] = {
-      {Prepare, 2},
-      {Dump, 5},
-      {DumpWithoutMemory, 5},
-      {Tell, 5},
-      {System::TerminateAfterExitHook, 1},
+      {TakeFaults, 1},        {Prepare, 2}, {Dump, 5},
+      {DumpWithoutMemory, 5}, {Tell, 5},    {System::TerminateAfterExitHook, 1},
 };
 
 // Whoever panics while the process is panicking leaves the rest to the first thread.
@@ -268,19 +276,37 @@ void SetPellumExitHandler(void (*handler)()) {
    pellumExitHandler = handler;
 }
 
-void QuickExit(int32_t code) {
+namespace {
+
+// An orderly end must neither hide a panic nor cut its dump short. Returns the code to end with.
+int32_t GiveWayToPanic(int32_t code) {
    const uint32_t panics = panicThread;
-   if (panics != 0) {
-      if (panics != Platform::ThreadId()) {
-         // An orderly end must neither hide a panic nor cut its dump short.
-         WaitForEnd(kLongestDumpSeconds);
-      }
-      code = kPanicExitCode;
+   if (panics == 0) {
+      return code;
    }
+   if (panics != Platform::ThreadId()) {
+      WaitForEnd(kLongestDumpSeconds);
+   }
+   return kPanicExitCode;
+}
+
+constinit std::atomic<int32_t> orderlyExitCode{0};
+
+[[noreturn]] void EndInOrder() {
+   std::_Exit(GiveWayToPanic(orderlyExitCode));
+}
+
+}  // namespace
+
+void QuickExit(int32_t code) {
+   code = GiveWayToPanic(code);
    RunExitHandler();
-   FlushOutput();
    // The system keeps 8 bits of a code: 256 would read as success.
-   std::_Exit(code >= 0 && code <= 255 ? code : 255);
+   orderlyExitCode = code >= 0 && code <= 255 ? code : 255;
+   // Another thread may hold the output, stuck because nobody reads it any more.
+   Platform::SetTimeLimit(kFlushSeconds, EndInOrder);
+   FlushOutput();
+   EndInOrder();
 }
 
 void TerminateAfterExitHook() {
@@ -302,8 +328,10 @@ void OutOfMemoryHandler() {
    const uint32_t self = Platform::ThreadId();
    uint32_t other = 0;
    if (first.compare_exchange_strong(other, self)) {
-      constexpr char kMessage[] = "Unable to allocate memory";
+      static constexpr char kMessage[] = "Unable to allocate memory";
       std::free(reserve.exchange(nullptr));
+      // The log may belong to a thread that waits below.
+      Platform::SetTimeLimit(kFlushSeconds, [] { PanicExit(kMessage); });
       Service::LogDefault(Logger::kError, "%1", kMessage);
       PanicExit(kMessage);
    }

@@ -7,11 +7,13 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <thread>
+#include <utility>
 
 #include "tarvex/app/captured_log_test.h"
 #include "tarvex/app/core_dump.h"
@@ -116,6 +118,20 @@ TEST_F(ExitTest, EndsWithItsCodeAfterTheHandler) {
                 QuickExit(3);
              }),
              4);
+   // Nobody reads the output any more, and a thread is stuck in writing it.
+   EXPECT_EQ(Run([] {
+                int ends[2];
+                ASSERT_EQ(pipe(ends), 0);
+                dup2(ends[1], 1);
+                std::thread([] {
+                   for (;;) {
+                      puts("too much");
+                   }
+                }).detach();
+                std::this_thread::sleep_for(std::chrono::milliseconds(200));
+                QuickExit(5);
+             }),
+             5);
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
@@ -165,15 +181,28 @@ FAILING_FUNCTION(TakeAllMemory)() {
    }
 }
 
-// Breaks the chain of free blocks, so that the next allocation crashes while it holds the lock.
+// Breaks the chain of free blocks, so that an allocation crashes while it holds the lock.
 FAILING_FUNCTION(AllocateFromBrokenHeap)() {
-   void* volatile block = malloc(5000);
-   void* volatile other = malloc(16);  // keeps the block from joining what lies behind it
-   uintptr_t volatile* const links = static_cast<uintptr_t*>(block);
+   // Between two neighbours in use, a freed block joins no other.
+   uintptr_t before = 0, block = 0, behind = 0;
+   do {
+      before = std::exchange(block, behind);
+      behind = reinterpret_cast<uintptr_t>(malloc(5000));
+   } while (block - before != 5008 || behind - block != 5008);
+   free(reinterpret_cast<void*>(block));
+   reinterpret_cast<uintptr_t volatile*>(block)[1] = 16;
+   for (;;) {
+      void* volatile next = malloc(3000);
+      static_cast<void>(next);
+   }
+}
+
+// The C library finds it, says so and aborts.
+FAILING_FUNCTION(FreeTwice)() {
+   void* volatile block = malloc(16);
    free(block);
-   links[1] = 16;
-   other = malloc(3000);
-   static_cast<void>(other);
+   free(block);
+   asm volatile("");
 }
 
 class CrashingWriter : public OutputWriter {
@@ -196,6 +225,22 @@ FAILING_FUNCTION(PanicWithStuckLog)() {
    const auto writer = CreateLogWriter(new StuckWriter, Service::Logger::kTrivia);
    Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter("a", writer.Get());
    PanicExit("No log");
+}
+
+class AbortingWriter : public OutputWriter {
+public:
+   void Write(const char*, int32_t) override { abort(); }
+};
+
+FAILING_FUNCTION(PanicWithAbortingLog)() {
+   const auto writer = CreateLogWriter(new AbortingWriter, Service::Logger::kTrivia);
+   Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter("a", writer.Get());
+   PanicExit("No log");
+}
+
+// A thread whose faults are the host's until it panics.
+void PanicOnPlainThread() {
+   std::thread(PanicWithAbortingLog).join();
 }
 
 // On a thread of the pool, with another thread beside it.
@@ -246,8 +291,10 @@ INSTANTIATE_TEST_SUITE_P(
             FatalEnd{"FindImpossible", FindImpossible, "Found 3 of nothing", true},
             FatalEnd{"TakeAllMemory", TakeAllMemory, "Unable to allocate memory", true},
             FatalEnd{"AllocateFromBrokenHeap", AllocateFromBrokenHeap, "Access Violation", false},
+            FatalEnd{"FreeTwice", FreeTwice, "Abort (0x40000015)", true},
             FatalEnd{"LogToCrashingWriter", LogToCrashingWriter, "Access Violation", false},
-            FatalEnd{"PanicWithStuckLog", PanicWithStuckLog, "Panic: No log", false}),
+            FatalEnd{"PanicWithStuckLog", PanicWithStuckLog, "Panic: No log", false},
+            FatalEnd{"PanicWithAbortingLog", PanicOnPlainThread, "Panic: No log", false}),
       [](const auto& info) { return std::string(info.param.function); });
 
 TEST_F(ExitTest, ASignalFromOutsideIsAPanic) {
@@ -305,6 +352,42 @@ TEST_F(ExitTest, ASecondPanicWaitsForTheFirstOnesDump) {
    EXPECT_NE(stacks.find("WaitForSignal"), stacks.npos) << stacks;
    EXPECT_NE(stacks.find("FindImpossible"), stacks.npos) << stacks;
    EXPECT_EQ(stacks.find("truncated"), stacks.npos) << stacks;
+}
+
+TEST_F(ExitTest, AnOrderlyEndGivesWayToAPanic) {
+   EXPECT_EQ(Run([this] {
+                std::vector<char> memory(100'000'000, 'x');
+                SetExitHandler([this] {
+                   std::thread(FindImpossible).detach();
+                   while (Dumps().empty()) {
+                   }
+                });
+                QuickExit(0);
+             }),
+             255);
+   const std::string stack = Debug("bt");
+   EXPECT_NE(stack.find("FindImpossible"), stack.npos) << stack;
+   EXPECT_EQ(stack.find("truncated"), stack.npos) << stack;
+}
+
+TEST_F(ExitTest, RunningOutOfMemoryWhileTheLogIsTakenEndsTheProcess) {
+   EXPECT_EQ(Run([] {
+                // Holds the log, and waits there for the end of the process.
+                struct HungryWriter : public OutputWriter {
+                   void Write(const char*, int32_t) override {
+                      isWaiting = true;
+                      std::this_thread::sleep_for(std::chrono::hours(1));
+                   }
+                };
+                Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter(
+                      "a", CreateLogWriter(new HungryWriter, Service::Logger::kTrivia).Get());
+                std::thread([] { Service::LogDefault(Service::Logger::kInfo, "a"); }).detach();
+                while (!isWaiting) {
+                }
+                OutOfMemoryHandler();
+             }),
+             255);
+   EXPECT_EQ(Dumps().size(), 1u);
 }
 
 TEST_F(ExitTest, DumpsAreNumberedAlsoWithoutARoller) {

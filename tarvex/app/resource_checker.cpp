@@ -47,8 +47,8 @@ void ResourceChecker::Configure(int32_t interval, int32_t softLimit, int32_t har
 void ResourceChecker::Start() {
    const Synchronized lock(this);
    LogTo(_logger.Get(), Logger::kInfo,
-         "Check resources every %1 secs, soft limit %2, hard limit %3.", _interval, _softLimit,
-         _hardLimit);
+         "Check resources every %1 secs, soft limit %2, hard limit %3.", _interval, GetSoftLimit(),
+         GetHardLimit());
    // A second start replaces the first, which would otherwise check on for ever.
    StopNoLock();
    if (_interval > 0 && (_softLimit >= 1 || _hardLimit >= 1)) {
@@ -81,9 +81,13 @@ void ResourceChecker::Schedule() {
                                int64_t{_interval} * 1'000'000, _timer);
 }
 
-void ResourceChecker::Check(uint64_t registration) {
+bool ResourceChecker::IsCurrent(uint64_t registration) const {
    const Synchronized lock(this);
-   if (!_timer || registration != _registration) {
+   return _timer && registration == _registration;
+}
+
+void ResourceChecker::Check(uint64_t registration) {
+   if (!IsCurrent(registration)) {
       return;
    }
    const int64_t value = GetCurrentValue();
@@ -100,8 +104,9 @@ void ResourceChecker::Check(uint64_t registration) {
       LogTo(_logger.Get(), Logger::kWarning, "Current value %1 exceeds soft limit %2.", value,
             soft);
    }
-   // Neither may have happened while the value was taken.
-   if (_timer && registration == _registration) {
+   // It may have been stopped while the value was taken.
+   const Synchronized lock(this);
+   if (IsCurrent(registration)) {
       Schedule();
    }
 }

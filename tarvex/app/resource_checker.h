@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 
@@ -21,6 +22,7 @@ public:
    virtual int32_t GetSoftLimit();
    // Has the system itself enforce a limit, where the kind knows how.
    virtual void SetSystemLimit(int32_t limit) = 0;
+   // Called with no lock held.
    virtual int64_t GetCurrentValue() = 0;
 
    // The interval is in seconds; with 0, or without limits, nothing is checked.
@@ -35,12 +37,13 @@ protected:
 private:
    void StopNoLock();
    void Schedule();
+   bool IsCurrent(uint64_t registration) const;
    void Check(uint64_t registration);
 
    Ref<Service::Logger> _logger;
    int32_t _interval = 0;
-   int32_t _softLimit = 0;
-   int32_t _hardLimit = 0;
+   std::atomic<int32_t> _softLimit{0};
+   std::atomic<int32_t> _hardLimit{0};
    Ref<ScheduledItem> _timer;   // null when stopped
    uint64_t _registration = 0;  // counts the starts: a check of an earlier one is ignored
 };

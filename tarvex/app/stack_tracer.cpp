@@ -41,7 +41,11 @@ StackTracer::StackTracer(const char* name) : _logger(tracingLogger.Read()) {
 
 StackTracer::~StackTracer() {
    if (_logger) {
-      EndLog(_logger.Get(), --System::threadRecord.stackTracerDepth);
+      uint64_t& depth = System::threadRecord.stackTracerDepth;
+      if (depth > 0) {  // copies leave more scopes than were entered
+         --depth;
+      }
+      EndLog(_logger.Get(), depth);
    }
 }
 

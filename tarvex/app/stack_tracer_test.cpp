@@ -16,12 +16,13 @@ TEST(StackTracer, LogsScopesIndentedByTheirDepth) {
    {
       const StackTracer a("A");
       const StackTracer b("B");
+      const StackTracer copy(b);
       DisableStackTracing();
       const StackTracer off("off");
    }
    const std::string start =
          "info StackTracer: [" + std::to_string(Tarvex::System::GetThreadId()) + "]";
-   EXPECT_EQ(log.Lines(),
-             (std::vector<std::string>{start + " Enter A", start + "  Enter B",
-                                       start + "  Exit B (0 ms)", start + " Exit A (0 ms)"}));
+   EXPECT_EQ(log.Lines(), (std::vector<std::string>{
+                                start + " Enter A", start + "  Enter B", start + "  Exit B (0 ms)",
+                                start + " Exit B (0 ms)", start + " Exit A (0 ms)"}));
 }

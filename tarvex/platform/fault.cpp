@@ -20,7 +20,7 @@ constexpr bool kSanitized = true;
 constexpr bool kSanitized = false;
 #endif
 
-constexpr int kSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP};
+constexpr int kSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT};
 
 constinit std::atomic<FaultHandler> faultHandler{nullptr};
 struct sigaction previousActions[NSIG];
@@ -44,6 +44,8 @@ uint32_t CodeOf(const Signal& signal) {
                                                      : kFaultFloatingPoint;
       case SIGTRAP:
          return kFaultBreakpoint;
+      case SIGABRT:
+         return kFaultAbort;
       default:
          return kFaultIllegalInstruction;
    }
@@ -172,9 +174,9 @@ void SetFaultHandler(FaultHandler handler) {
 
 void HandleFaultsOfThisThread() {
    if (faultHandler.load()) {
+      wantsFaults = true;  // also those of the preparations
       static thread_local const FaultStack stack;
       PrepareStackCapture();
-      wantsFaults = true;
    }
 }
 

@@ -2,12 +2,13 @@
 
 #include <cstdint>
 
-// Faults of the processor, such as access to memory that is not there, on the threads that ask for
-// them.
+// Faults of the processor, such as access to memory that is not there, and aborts, on the threads
+// that ask for them.
 namespace Tarvex::Platform {
 
 // The service model's numbers for them.
 enum FaultCode : uint32_t {
+   kFaultAbort = 0x40000015,  // also by the C library, which has found a broken heap, say
    kFaultBreakpoint = 0x80000003,
    kFaultAccessViolation = 0xC0000005,
    kFaultPageError = 0xC0000006,

@@ -27,6 +27,7 @@ FaultName FindName(uint32_t code) {
          {Platform::kFaultDivideByZero, "Divide by zero", true},
          {Platform::kFaultIntegerOverflow, "Integer operation overflow", true},
          {Platform::kFaultStackOverflow, "Stack overflow", true},
+         {Platform::kFaultAbort, "Abort", true},
          {Platform::kFaultBreakpoint, "Breakpoint reached", false},
    };
    for (const FaultName& known : kNames) {

@@ -20,11 +20,26 @@ namespace {
 thread_local constinit bool isPoolThread = false;
 std::terminate_handler previousTerminate = nullptr;
 
+// With the exception that nobody has caught, if that is why.
+std::string DescribeTermination() {
+   std::string text = "TerminateHandler called";
+   try {
+      if (std::current_exception()) {
+         throw;
+      }
+   } catch (const std::exception& error) {
+      AppendToString(text, ": %1", &error);
+   } catch (...) {
+      text += ": unknown exception";
+   }
+   return text;
+}
+
 [[noreturn]] void OnTerminate() {
    if (!isPoolThread && previousTerminate) {
       previousTerminate();
    }
-   PanicExit("TerminateHandler called");
+   PanicExit(DescribeTermination());
 }
 
 void InstallHandlers() {

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <cstdlib>
+#include <stdexcept>
 #include <thread>
 
 using namespace Tarvex;
@@ -47,7 +49,7 @@ void OverflowStack() {
 }
 
 void ThrowOut() {
-   throw 1;
+   throw std::runtime_error("lost");
 }
 
 void ReachBreakpoint() {
@@ -67,7 +69,8 @@ TEST(ThreadControlDeathTest, TurnsFaultsOfPoolThreadsIntoPanics) {
           "   Write \\(1\\) at address 0000000000000000\n   rip: 0"},
          {DivideByZero, "Win32 exception: Divide by zero \\(0xc0000094\\)\n   rip: "},
          {OverflowStack, "Win32 exception: Stack overflow \\(0xc00000fd\\)\n"},
-         {ThrowOut, "TerminateHandler called"},
+         {ThrowOut, "TerminateHandler called: std::runtime_error\\(lost\\)"},
+         {abort, "Win32 exception: Abort \\(0x40000015\\)\n   rip: "},
    };
    for (const auto& item : cases) {
       EXPECT_EXIT(RunOnThread(true, item.function), testing::ExitedWithCode(255), item.report);
