@@ -34,7 +34,7 @@ class AppImpl final : public System::LockableObjectImpl, public virtual App {
 public:
    AppImpl();
 
-   bool IsInitialized() const { return _state == State::kRunning; }
+   bool IsInitialized() const { return _state == AppState::kRunning; }
 
    std::string ToString() const override;
 
@@ -63,7 +63,7 @@ public:
    const AppInfo& GetAppInfo() override { return _info; }
 
 private:
-   enum class State : int32_t { kCreated, kInitialising, kRunning };
+   enum class AppState : int32_t { kCreated, kInitialising, kRunning };
 
    // Throws NotInitializedException before there is one.
    ChannelManager* GetChannelManager() const;
@@ -72,7 +72,7 @@ private:
    std::string FindPluginFile(Config::View* root, const std::string& key);
 
    const AppInfo _info;
-   std::atomic<State> _state{State::kCreated};
+   std::atomic<AppState> _state{AppState::kCreated};
    std::atomic<int32_t> _exitCode{0};
    std::atomic<bool> _impersonates{false};
    LastingRef<Logger> _logger;

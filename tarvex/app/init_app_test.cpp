@@ -3,8 +3,10 @@
 #include <atomic>
 #include <thread>
 
+#include "tarvex/app/channel.h"
 #include "tarvex/app/child_process_test.h"
 #include "tarvex/app/plugin.h"
+#include "tarvex/app/session_pool.h"
 #include "tarvex/config/config_factory.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/logging/log_output.h"
@@ -264,6 +266,42 @@ TEST_F(AppTest, StopsWhileWorkIsPosted) {
                 0)
             << "start " << i;
    }
+}
+
+// Threads of the host's own that never joined the pool.
+TEST_F(AppTest, ServesThreadsOfTheHost) {
+   const std::string config = ConfigFile(
+         "<tarvex><sessionTicketTimeoutSeconds>soon</sessionTicketTimeoutSeconds></tarvex>");
+   EXPECT_EQ(Run([&] {
+                InitApp(config);
+                std::thread([] {
+                   App& app = *GetApp();
+                   std::atomic<bool> isDelivered{false};
+                   Ref<ChannelReader> reader;
+                   Ref<ChannelWriter> writer;
+                   app.CreateChannelReader(
+                         "/events", [&](ChannelReader*, Object*) { isDelivered = true; }, false,
+                         reader);
+                   app.CreateChannelWriter("/events", writer);
+                   writer->Write(reader.Get(), false);
+
+                   Ref<Session> session;
+                   const std::string id = CreateSession(50'000, session);
+                   session->UpdateLastActive();
+                   std::string ticket;
+                   Ref<Session> found;
+                   EXPECT_TRUE(app.GetSessionPool()->AcquireSessionTicket(id, ticket));
+                   EXPECT_TRUE(app.GetSessionPool()->UseSessionTicket(ticket, found));
+                   EXPECT_EQ(found, session);
+                   while (!isDelivered || !session->IsClosed()) {
+                      usleep(1000);
+                   }
+                }).join();
+                System::QuickExit(testing::Test::HasFailure());
+             }),
+             0)
+         << Output();
+   EXPECT_EQ(CountOf(Log(), "Session tickets last 120 s"), 1);
 }
 
 TEST_F(AppTest, HoldsNamedObjects) {

@@ -4,6 +4,7 @@
 
 #include "tarvex/app/session_log_id.h"
 #include "tarvex/core/app.h"
+#include "tarvex/core/exception.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex {
@@ -18,11 +19,14 @@ namespace {
 // In microseconds. It can be changed while the application runs.
 int64_t GetTicketTimeout() {
    int32_t seconds = 120;
-   Service::App* const app = Service::GetApp();
-   if (Service::Config* const config = app ? app->GetConfig() : nullptr) {
+   if (Service::IsAppInitialized()) {
       Ref<Service::Config::View> view;
-      config->GetRootView(view);
-      view->Get("tarvex/sessionTicketTimeoutSeconds", seconds);
+      Service::GetApp()->GetConfig()->GetRootView(view);
+      try {
+         view->Get("tarvex/sessionTicketTimeoutSeconds", seconds);
+      } catch (const Exception& error) {
+         Service::LogDefault(Logger::kWarning, "Session tickets last %1 s: %2", seconds, &error);
+      }
    }
    return int64_t{std::max(seconds, 1)} * 1'000'000;
 }

@@ -148,8 +148,8 @@ void AppImpl::Init(Config* config) {
    if (!config) {
       throw InvalidArgumentException();
    }
-   State created = State::kCreated;
-   if (!_state.compare_exchange_strong(created, State::kInitialising)) {
+   AppState created = AppState::kCreated;
+   if (!_state.compare_exchange_strong(created, AppState::kInitialising)) {
       throw AlreadyInitializedException();
    }
    _config.Set(config);
@@ -205,7 +205,7 @@ void AppImpl::Init(Config* config) {
    SetExitPolicy(GetOr(root, "tarvex/alertOnMissingQuickExit", GetAlertOnMissingQuickExit()),
                  GetOr(root, "tarvex/quickExitInAtExit", true));
 
-   _state = State::kRunning;
+   _state = AppState::kRunning;
    if (void (*const callback)() = postInitCallback) {
       callback();
    }
