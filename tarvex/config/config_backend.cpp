@@ -4,6 +4,7 @@
 #include "tarvex/core/constants.h"
 #include "tarvex/core/exception.h"
 #include "tarvex/core/string_util.h"
+#include "tarvex/core/system_factory.h"
 #include "tarvex/lib/file/file.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/path.h"
@@ -16,59 +17,10 @@ namespace {
 
 constexpr int32_t kDefaultBufferSize = 32768;
 
-// Throws the last system error.
-[[noreturn]] void ThrowFileError(const char* what, const std::string& path) {
-   const int32_t error = GetLastError();
+[[noreturn]] void ThrowFileError(int32_t error, const char* what, const std::string& path) {
    throw SystemException(error,
                          StringUtil::StrCat(what, " ", path, " : ", Platform::ErrorText(error)));
 }
-
-class PlainFileReader : public ObjectImpl, public virtual Reader {
-public:
-   explicit PlainFileReader(const std::string& path)
-         : _path(path),
-           _file(Platform::OpenFile(path, Platform::kOpenRead, Platform::OpenAction::kOpen)) {
-      if (!_file) {
-         // A missing folder is not this error.
-         if (GetLastError() == Platform::kErrorFileNotFound) {
-            throw FileIONotFoundException(path);
-         }
-         ThrowFileError("Failed to open read file", path);
-      }
-   }
-
-   int32_t Read(char* buffer, int32_t length) override {
-      size_t done = 0;
-      if (!Platform::ReadFile(_file.Get(), buffer, length, done)) {
-         ThrowFileError("Failed to read file", _path);
-      }
-      return done == 0 ? -1 : static_cast<int32_t>(done);
-   }
-   void Close() override { _file.Close(); }
-
-private:
-   const std::string _path;
-   Platform::FileDescriptor _file;
-};
-
-// Writes to a file that somebody else keeps open.
-class PlainFileWriter : public ObjectImpl, public virtual Writer {
-public:
-   PlainFileWriter(const std::string& path, int descriptor)
-         : _path(path), _descriptor(descriptor) {}
-
-   void Write(const char* data, int32_t length) override {
-      size_t done = 0;
-      if (length > 0 && !Platform::WriteFile(_descriptor, data, length, done)) {
-         ThrowFileError("Failed to write file", _path);
-      }
-   }
-   void Close() override {}
-
-private:
-   const std::string _path;
-   const int _descriptor;
-};
 
 std::string DataPath(const std::string& fileName, const std::string& path, uint32_t flags) {
    if (!(flags & FileConfigBackend::kCompressed)) {
@@ -98,7 +50,11 @@ void FileConfigBackend::RequireIdle() const {
 void FileConfigBackend::Open(Ref<Reader>& out) {
    RequireIdle();
    if (!IsCompressed()) {
-      _reader = new PlainFileReader(_path);
+      try {
+         System::GetSystemFactorySafe()->CreateFileReader(_path, _reader);
+      } catch (const SystemException& error) {
+         ThrowFileError(error.ErrorId(), "Failed to open read file", _path);
+      }
    } else {
       const bool isCompressed = File_Exists(_dataPath.c_str());
       if (!isCompressed && !File_Exists(_path.c_str())) {
@@ -117,7 +73,7 @@ void FileConfigBackend::Open(Ref<Writer>& out) {
    if (IsCompressed()) {
       file = new GzippedFileWriter(_temporaryPath);
    } else {
-      file = new PlainFileWriter(_temporaryPath, _temporary.Get());
+      System::GetSystemFactorySafe()->CreateFileWriter(_temporaryPath, false, file);
    }
    Ref<BufferedWriter> buffered;
    CreateBufferedWriter(_bufferSize, file.Get(), buffered);
@@ -141,7 +97,7 @@ void FileConfigBackend::OpenTemporaryFile() {
    }
    const auto check = [this](bool succeeded) {
       if (!succeeded) {
-         ThrowFileError("Failed to open write file", _temporaryPath);
+         ThrowFileError(GetLastError(), "Failed to open write file", _temporaryPath);
       }
    };
    Platform::FileStatus opened, named;
