@@ -17,7 +17,7 @@ struct Limits {
 };
 
 // Builds a document. The limits stay as they were when the handler was made.
-class XMLDocHandlerImpl : public ObjectImpl, public virtual XMLHandler {
+class XMLDocHandlerImpl final : public XMLHandler, public ObjectImpl {
 public:
    explicit XMLDocHandlerImpl(const Limits& limits) : _limits(limits) {}
 
@@ -35,8 +35,7 @@ public:
    void EndDocument() override {
       _open = nullptr;
       _document = nullptr;
-      _openText = nullptr;
-      _runs = std::string();  // an idle handler keeps no memory
+      _text = std::string();  // an idle handler keeps no memory
    }
 
    void StartElement(const std::string& name, int32_t line, int32_t column,
@@ -74,15 +73,12 @@ public:
 
    // Runs that nothing stands between make one node.
    void Characters(const char* data, int32_t length) override {
-      if (_openText) {
-         CountChars(length);
-      } else {
+      if (_text.empty()) {
          CountNode(length);
-         auto* text = new TextNodeImpl;
-         Add(text, false);
-         _openText = text;
+      } else {
+         CountChars(length);
       }
-      _runs.append(data, length);
+      _text.append(data, length);
    }
 
    void XmlDeclaration(const std::string& version, const std::string& encoding) override {
@@ -117,16 +113,20 @@ private:
    }
 
    void Add(Ref<NodeImpl> newNode, bool staysOpen) {
-      NodeImpl* node = newNode.Get();
       FinishText();
-      _open->CheckChild(node);
-      _open->LinkNew(std::move(newNode));
-      if (_restricted && _depth > _limits.maxDepth) {
-         Abort("XML document too deep: %1 (max: %2)", _depth, _limits.maxDepth);
-      }
+      NodeImpl* node = newNode.Get();
+      Link(std::move(newNode));
       if (staysOpen) {
          _open = node;
          ++_depth;
+      }
+   }
+
+   void Link(Ref<NodeImpl> node) {
+      _open->CheckChild(node.Get());
+      _open->LinkNew(std::move(node));
+      if (_restricted && _depth > _limits.maxDepth) {
+         Abort("XML document too deep: %1 (max: %2)", _depth, _limits.maxDepth);
       }
    }
 
@@ -136,22 +136,19 @@ private:
       --_depth;
    }
 
-   // Gives the open text node its text, in one piece of the right size.
    void FinishText() {
-      if (_openText) {
-         _openText->SetText(_runs);
-         _openText = nullptr;
-         _runs.clear();
+      if (!_text.empty()) {
+         Link(new TextNodeImpl(_text));
+         _text.clear();
       }
    }
 
    const Limits _limits;
    // Plain pointers: the result of the running parse holds the tree.
    DocumentImpl* _document = nullptr;
-   NodeImpl* _open = nullptr;          // the innermost node that still takes children
-   TextNodeImpl* _openText = nullptr;  // the text that the next run belongs to
-   std::string _runs;                  // what it has had so far
-   int64_t _depth = 0;                 // open nodes, without the document
+   NodeImpl* _open = nullptr;  // the innermost node that still takes children
+   std::string _text;          // what has come of the text that is not in the tree yet
+   int64_t _depth = 0;         // open nodes, without the document
    int64_t _nodes = 0;
    uint64_t _chars = 0;
    bool _restricted = false;

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <array>
 
 #include "tarvex/core/constants.h"
 #include "tarvex/core/exception.h"
@@ -28,34 +27,19 @@ ElementNodeImpl::ElementNodeImpl(std::string_view qualifiedName, int32_t line, i
                                  const char** attributes)
       : NodeImpl(kElement), _line(line), _column(column) {
    const size_t colon = qualifiedName.find(':');
-   if (colon == std::string_view::npos) {
-      _name = qualifiedName;
-   } else {
+   if (colon != std::string_view::npos) {
       _prefix = qualifiedName.substr(0, colon);
-      _name = qualifiedName.substr(colon + 1);
    }
-   // Sorted as pointers, before any text is copied. Their number comes from outside.
-   std::vector<std::pair<std::string_view, const char*>> sorted;
-   std::array<std::pair<std::string_view, const char*>, 16> few;
+   _name = qualifiedName.substr(colon + 1);  // all of it when there is no colon
    size_t count = 0;
-   for (; attributes[2 * count]; ++count) {
-      const std::pair<std::string_view, const char*> next(attributes[2 * count],
-                                                          attributes[2 * count + 1]);
-      if (count < few.size()) {
-         few[count] = next;
-      } else {
-         if (count == few.size()) {
-            sorted.assign(few.begin(), few.end());
-         }
-         sorted.push_back(next);
-      }
+   while (attributes[2 * count]) {
+      ++count;
    }
-   auto* begin = sorted.empty() ? few.data() : sorted.data();
-   std::sort(begin, begin + count);
    _attributes.reserve(count);
    for (size_t i = 0; i < count; ++i) {
-      _attributes.emplace_back(begin[i].first, begin[i].second);
+      _attributes.emplace_back(attributes[2 * i], attributes[2 * i + 1]);
    }
+   std::sort(_attributes.begin(), _attributes.end());
 }
 
 void ElementNodeImpl::CheckChild(NodeImpl* child) {

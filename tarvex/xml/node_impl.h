@@ -153,7 +153,7 @@ private:
 
 class TextNodeImpl : public NodeImpl, public virtual TextNode {
 public:
-   TextNodeImpl() : NodeImpl(kText) {}
+   explicit TextNodeImpl(const std::string& text = "") : NodeImpl(kText), _text(text) {}
 
    const std::string& GetText() override { return _text; }
    void SetText(const std::string& text) override { _text = text; }
