@@ -5,20 +5,20 @@
 namespace Tarvex::Service {
 
 ConfigBase::~ConfigBase() {
-   System::WriteHolder lock(_trees.Get());
+   System::WriteHolder lock(_trees->GetLock());
    _trees->main.Clear();
    _trees->defaults.Clear();
 }
 
 bool ConfigBase::GetView(const std::string& key, Ref<View>& out) {
    out = new ViewBase(_trees.Get(), &_trees->main, &_trees->defaults, key);
-   System::ReadHolder lock(_trees.Get());
+   System::ReadHolder lock(_trees->GetLock());
    return _trees->main.Find(key) != nullptr;
 }
 
 bool ConfigBase::GetDefaults(const std::string& key, Ref<View>& out) {
    out = new ViewBase(_trees.Get(), &_trees->defaults, nullptr, key);
-   System::ReadHolder lock(_trees.Get());
+   System::ReadHolder lock(_trees->GetLock());
    return _trees->defaults.Find(key) != nullptr;
 }
 

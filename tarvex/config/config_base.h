@@ -5,15 +5,23 @@
 #include "tarvex/config/config_node.h"
 #include "tarvex/core/config.h"
 #include "tarvex/core/lockable_impl.h"
+#include "tarvex/core/system_factory.h"
 
 namespace Tarvex::Service {
 
 // The two trees of a configuration and the lock that guards both. Views share it with their
 // configuration and may outlive that.
-class ConfigTrees : public System::RWLockableObjectImpl {
+class ConfigTrees : public ObjectImpl {
 public:
+   ConfigTrees() { System::GetSystemFactorySafe()->CreateRWLock(_lock); }
+
+   System::RWLockableObject* GetLock() const { return _lock.Get(); }
+
    ConfigNode main;
    ConfigNode defaults;
+
+private:
+   Ref<System::RWLockableObject> _lock;
 };
 
 // What all configurations have in common. Any thread may read and write the trees at any time.

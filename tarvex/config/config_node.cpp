@@ -8,10 +8,6 @@
 
 namespace Tarvex::Service {
 
-std::string NodeName::ToString() const {
-   return index ? name + "[" + *index + "]" : name;
-}
-
 bool KeyReader::Next(KeyPart& part) {
    const char* const end = _rest.data() + _rest.size();
    const char* begin = _rest.data();
@@ -30,15 +26,14 @@ bool KeyReader::Next(KeyPart& part) {
       }
    }
    _rest = std::string_view(next, end - next);
-   part.index.reset();
-   if (bracket) {
-      if (next[-1] != ']') {
-         throw InvalidArgumentException();
-      }
-      part.index = std::string_view(bracket + 1, next - bracket - 2);
-      next = bracket;
+   if (!bracket) {
+      part = KeyPart(std::string_view(begin, next - begin));
+   } else if (next[-1] == ']') {
+      part = KeyPart(std::string_view(begin, bracket - begin),
+                     std::string_view(bracket + 1, next - bracket - 2));
+   } else {
+      throw InvalidArgumentException();
    }
-   part.name = std::string_view(begin, next - begin);
    return true;
 }
 
@@ -52,8 +47,8 @@ std::string ConfigNode::GetKey() const {
 
 ConfigNode::Range ConfigNode::ChildrenCalled(const std::string& name) const {
    // No text stands between a name and the same with a zero byte behind it.
-   return {_children.lower_bound(KeyPart{name, {}}),
-           _children.lower_bound(KeyPart{name + std::string(1, '\0'), {}})};
+   return {_children.lower_bound(KeyPart(name)),
+           _children.lower_bound(KeyPart(name + std::string(1, '\0')))};
 }
 
 const ConfigNode* ConfigNode::FindChild(const KeyPart& part) const {
@@ -94,14 +89,11 @@ ConfigNode& ConfigNode::Create(std::string_view key, bool* created) {
                     node->Label(), *node->_value));
    }
    // The new branch is complete before it joins the tree.
-   const auto toName = [](const KeyPart& from) {
-      return NodeName{std::string(from.name), std::optional<std::string>(from.index)};
-   };
-   NodeName top = toName(part);
+   NodeName top(part);
    auto branch = std::make_unique<ConfigNode>();
    ConfigNode* last = branch.get();
    while (reader.Next(part)) {
-      last = &last->Add(toName(part));
+      last = &last->Add(NodeName(part));
    }
    node->Attach(std::move(top), std::move(branch));
    return *last;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <optional>
@@ -10,18 +12,52 @@
 namespace Tarvex::Service {
 
 // What tells siblings apart. "a", "a[]" and "a[1]" are three different children.
-struct NodeName {
-   std::string name;
-   std::optional<std::string> index;
+template <typename Text>
+struct BasicNodeName {
+   explicit BasicNodeName(Text aName = {}, std::optional<Text> anIndex = {})
+         : name(std::move(aName)), index(std::move(anIndex)), beginning(ToNumber(name)) {}
+   template <typename Other>
+   explicit BasicNodeName(const BasicNodeName<Other>& other)
+         : name(other.name), index(other.index), beginning(other.beginning) {}
 
-   std::string ToString() const;
+   // As a key has it.
+   std::string ToString() const {
+      std::string text(name);
+      if (index) {
+         text.append("[").append(*index).append("]");
+      }
+      return text;
+   }
+
+   Text name;
+   std::optional<Text> index;
+   // The first bytes of the name, filled up with zeros, as a number of the same order. Mostly it
+   // settles a comparison.
+   uint64_t beginning;
+   std::string_view Rest() const {
+      return std::string_view(name).substr(std::min(name.size(), sizeof beginning));
+   }
+
+private:
+   static uint64_t ToNumber(std::string_view text) {
+      const auto byte = [text](size_t i) {
+         return uint64_t{static_cast<uint8_t>(text[i])} << (56 - 8 * i);
+      };
+      if (text.size() >= sizeof beginning) {
+         // Compiles to one load.
+         return byte(0) | byte(1) | byte(2) | byte(3) | byte(4) | byte(5) | byte(6) | byte(7);
+      }
+      uint64_t number = 0;
+      for (size_t i = 0; i < text.size(); ++i) {
+         number |= byte(i);
+      }
+      return number;
+   }
 };
 
+using NodeName = BasicNodeName<std::string>;
 // One component of a key, read in place.
-struct KeyPart {
-   std::string_view name;
-   std::optional<std::string_view> index;
-};
+using KeyPart = BasicNodeName<std::string_view>;
 
 // By name, then by index, bytewise; a child without index stands before those with one.
 struct NodeOrder {
@@ -29,8 +65,15 @@ struct NodeOrder {
 
    template <typename First, typename Second>
    bool operator()(const First& first, const Second& second) const {
-      const int order = std::string_view(first.name).compare(second.name);
-      return order != 0 ? order < 0 : first.index < second.index;
+      if (first.beginning != second.beginning) {
+         return first.beginning < second.beginning;
+      }
+      if (const int order = first.Rest().compare(second.Rest())) {
+         return order < 0;
+      }
+      // The same, or one has zeros of its own behind the other.
+      return first.name.size() != second.name.size() ? first.name.size() < second.name.size()
+                                                     : first.index < second.index;
    }
 };
 

@@ -122,7 +122,7 @@ template <typename T>
 bool ConfigBase::ViewBase::Read(std::string_view key, T& out) const {
    const char* fault = nullptr;
    {
-      System::ReadHolder lock(_trees.Get());
+      System::ReadHolder lock(_trees->GetLock());
       const std::string* text = FindValue(key);
       if (!text) {
          return false;
@@ -143,7 +143,7 @@ template bool ConfigBase::ViewBase::Read(std::string_view, uint32_t&) const;
 template bool ConfigBase::ViewBase::Read(std::string_view, int32_t&) const;
 
 bool ConfigBase::ViewBase::HasValue(std::string_view key) const {
-   System::ReadHolder lock(_trees.Get());
+   System::ReadHolder lock(_trees->GetLock());
    return FindValue(key) != nullptr;
 }
 
@@ -163,12 +163,12 @@ void ConfigBase::ViewBase::Set(const std::string& key, double value) {
 }
 
 void ConfigBase::ViewBase::Store(std::string_view key, std::string value) {
-   System::WriteHolder lock(_trees.Get());
+   System::WriteHolder lock(_trees->GetLock());
    CreateOwnNode(key).Set(key, std::move(value));
 }
 
 bool ConfigBase::ViewBase::Remove(std::string_view key) {
-   System::WriteHolder lock(_trees.Get());
+   System::WriteHolder lock(_trees->GetLock());
    Node* node = const_cast<Node*>(GetNode(key));
    if (node) {
       node->Remove();
@@ -178,7 +178,7 @@ bool ConfigBase::ViewBase::Remove(std::string_view key) {
 
 bool ConfigBase::ViewBase::GetView(const std::string& key, Ref<View>& out) {
    out = new ViewBase(_trees.Get(), _root, _defaults, _path + "/" + key);
-   System::ReadHolder lock(_trees.Get());
+   System::ReadHolder lock(_trees->GetLock());
    return GetNode(key) != nullptr;
 }
 
@@ -194,7 +194,7 @@ ConfigBase::ViewBase* ConfigBase::ViewBase::RequireOwnKind(View* view) {
 // from its own tree.
 void ConfigBase::ViewBase::CopySubtree(View* source, Node& out) {
    const ViewBase* view = RequireOwnKind(source);
-   System::ReadHolder lock(view->_trees.Get());
+   System::ReadHolder lock(view->_trees->GetLock());
    const Node* node = view->GetNode();
    if (!node) {
       throw InvalidArgumentException();
@@ -207,7 +207,7 @@ void ConfigBase::ViewBase::Copy(const std::string& key, View* source) {
    CopySubtree(source, content);
    Node replacement;
    replacement.Create(key).SwapContent(content);
-   System::WriteHolder lock(_trees.Get());
+   System::WriteHolder lock(_trees->GetLock());
    if (Node* own = GetNode()) {
       own->Remove();
    }
@@ -217,7 +217,7 @@ void ConfigBase::ViewBase::Copy(const std::string& key, View* source) {
 void ConfigBase::ViewBase::Merge(View* source, bool keepExisting) {
    Node content;
    CopySubtree(source, content);
-   System::WriteHolder lock(_trees.Get());
+   System::WriteHolder lock(_trees->GetLock());
    Node* own = GetNode();
    if (!own) {
       throw InvalidArgumentException();
@@ -229,7 +229,7 @@ bool ConfigBase::ViewBase::ListChildren(const std::string& key, const std::strin
                                         std::vector<std::string>& out) const {
    std::vector<std::string> found;
    {
-      System::ReadHolder lock(_trees.Get());
+      System::ReadHolder lock(_trees->GetLock());
       if (const Node* node = GetNode(key)) {
          auto [next, end] = name ? node->ChildrenCalled(*name) : node->AllChildren();
          for (; next != end; ++next) {
@@ -252,9 +252,9 @@ void ConfigBase::ViewBase::Import(const std::string& key, Config* source) {
       throw InvalidArgumentException();
    }
    System::MultiReadWriteSynchronized locks;
-   locks.AddLockable(_trees.Get());
+   locks.AddLockable(_trees->GetLock());
    if (from->_trees.Get() != _trees.Get()) {
-      locks.AddLockable(from->_trees.Get());
+      locks.AddLockable(from->_trees->GetLock());
    }
    locks.WriteLock();
    bool created = false;
@@ -273,7 +273,7 @@ void ConfigBase::ViewBase::GenerateIndex(const std::string& key, std::string& ou
    const size_t name = path.rfind('/') + 1;  // 0 when there is no separator
    std::string index = "0000";
    {
-      System::ReadHolder lock(_trees.Get());
+      System::ReadHolder lock(_trees->GetLock());
       if (const Node* parent = GetNode(path.substr(0, name))) {
          const auto [first, end] = parent->ChildrenCalled(std::string(path.substr(name)));
          if (first != end) {

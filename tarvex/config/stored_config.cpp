@@ -21,8 +21,7 @@ bool HasValuesOf(const ConfigNode& tree, const ConfigNode& other) {
          return false;
       }
       for (const auto& [name, child] : node->GetChildren()) {
-         pending.emplace_back(child.get(),
-                              same ? same->FindChild({name.name, name.index}) : nullptr);
+         pending.emplace_back(child.get(), same ? same->FindChild(KeyPart(name)) : nullptr);
       }
    }
    return true;
@@ -48,7 +47,7 @@ void StoredConfig::Load() {
    }
    _isUnread = false;
    // The old tree is destroyed after the lock is released.
-   System::WriteHolder treeLock(_trees.Get());
+   System::WriteHolder treeLock(_trees->GetLock());
    _trees->main.SwapContent(tree);
 }
 
@@ -59,7 +58,7 @@ bool StoredConfig::Flush() {
    }
    Node tree;
    {
-      System::ReadHolder treeLock(_trees.Get());
+      System::ReadHolder treeLock(_trees->GetLock());
       tree.CopyFrom(_trees->main);
    }
    CheckReadsBack(tree);

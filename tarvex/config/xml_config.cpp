@@ -61,12 +61,12 @@ ConfigNode& AddElement(ElementNode* element, ConfigNode& parent) {
    if (parent.Value()) {
       ThrowMixedContent();
    }
-   NodeName name{element->GetName(), {}};
+   NodeName name(element->GetName());
    std::string id;
    if (element->GetAttribute(std::string(kIdAttribute), id)) {
       name.index = id;
    }
-   if (parent.FindChild({name.name, name.index})) {
+   if (parent.FindChild(KeyPart(name))) {
       throw FileFormatException("Duplicate child: " + name.name);
    }
    return parent.Add(std::move(name));
