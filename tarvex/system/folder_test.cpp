@@ -12,7 +12,15 @@ FolderTest::FolderTest() {
 }
 
 FolderTest::~FolderTest() {
-   std::filesystem::remove_all(_folder);
+   namespace fs = std::filesystem;
+   // Only root could remove what is in a closed folder.
+   std::error_code gone;
+   for (const fs::directory_entry& entry : fs::recursive_directory_iterator(_folder, gone)) {
+      if (entry.symlink_status().type() == fs::file_type::directory) {
+         fs::permissions(entry, fs::perms::owner_all, fs::perm_options::add);
+      }
+   }
+   fs::remove_all(_folder);
 }
 
 void FolderTest::Put(const std::string& name, const std::string& text) const {
