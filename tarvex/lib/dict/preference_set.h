@@ -6,7 +6,7 @@
 #include <string>
 
 #include "tarvex/lib/dict/dictionary.h"
-#include "tarvex/lib/lock/mx_user.h"
+#include "tarvex/lib/lock/guard.h"
 
 // Where the preferences stand. An empty path is skipped.
 struct PreferencePaths {
@@ -27,16 +27,11 @@ public:
    // Calls `use` with a pointer to the value, as Dictionary_Get gives it, under the lock.
    template <class Use>
    auto Get(const void* defaultValue, int32_t type, const char* name, Use use) {
-      const Holder holder(_lock);
+      const MXUserRecGuard hold(_lock);
       return use(Find(defaultValue, type, name));
    }
 
 private:
-   struct Holder {
-      explicit Holder(MXUserRecLock* lock) : _lock(lock) { MXUser_AcquireRecLock(_lock); }
-      ~Holder() { MXUser_ReleaseRecLock(_lock); }
-      MXUserRecLock* _lock;
-   };
    struct Freer {
       void operator()(Dictionary* dictionary) const { Dictionary_Free(dictionary); }
    };

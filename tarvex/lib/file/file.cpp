@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "tarvex/lib/lock/mx_user.h"
+#include "tarvex/lib/lock/guard.h"
 #include "tarvex/lib/log/log.h"
 #include "tarvex/lib/misc/error_text.h"
 #include "tarvex/lib/misc/random.h"
@@ -256,9 +256,8 @@ uint32_t FileSimpleRandom() {
    static std::atomic<MXUserExclLock*> storage{nullptr};
    static void* state = nullptr;
    static int seededFor = 0;
-   MXUserExclLock* lock =
-         MXUser_CreateSingletonExclLockInt(&storage, "fileSimpleRandomLock", 0xFF000000);
-   MXUser_AcquireExclLock(lock);
+   const MXUserExclGuard hold(
+         MXUser_CreateSingletonExclLockInt(&storage, "fileSimpleRandomLock", 0xFF000000));
    // A forked child must not draw its parent's numbers.
    int process = GetProcessId();
    if (seededFor != process) {
@@ -266,9 +265,7 @@ uint32_t FileSimpleRandom() {
       state = Random_QuickSeed(process);
       seededFor = process;
    }
-   uint32_t random = Random_Quick(state);
-   MXUser_ReleaseExclLock(lock);
-   return random;
+   return Random_Quick(state);
 }
 
 uint32_t FileSleeper(uint32_t minimum, uint32_t maximum) {

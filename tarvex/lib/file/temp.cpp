@@ -10,7 +10,7 @@
 #include "tarvex/lib/dict/preference.h"
 #include "tarvex/lib/file/file.h"
 #include "tarvex/lib/file/safe_directory.h"
-#include "tarvex/lib/lock/mx_user.h"
+#include "tarvex/lib/lock/guard.h"
 #include "tarvex/lib/log/log.h"
 #include "tarvex/lib/misc/alloc.h"
 #include "tarvex/lib/unicode/new_text.h"
@@ -149,22 +149,16 @@ char* FileGetTmpDir(bool usePreferences) {
 char* File_GetSafeTmpDir(bool usePreferences) {
    static std::atomic<MXUserExclLock*> storage{nullptr};
    static std::string& remembered = *new std::string;
-   MXUserExclLock* lock =
-         MXUser_CreateSingletonExclLockInt(&storage, "getSafeTmpDirLock", 0xF0007086);
-   MXUser_AcquireExclLock(lock);
-   bool found =
-         !remembered.empty() &&
-         FileAcceptableSafeTmpDir(
-               remembered, File_DoesVolumeSupportAcls(std::string(ParentPath(remembered)).c_str()));
-   if (!found) {
-      found = FindSafeTmpDir(usePreferences, remembered);
+   const MXUserExclGuard hold(
+         MXUser_CreateSingletonExclLockInt(&storage, "getSafeTmpDirLock", 0xF0007086));
+   const std::string parent(ParentPath(remembered));
+   const bool isGood =
+         !remembered.empty() && FileAcceptableSafeTmpDir(remembered, KeepsPermissions(parent));
+   if (isGood || FindSafeTmpDir(usePreferences, remembered)) {
+      return NewText(remembered);
    }
-   if (!found) {
-      remembered.clear();
-   }
-   char* result = found ? NewText(remembered) : nullptr;
-   MXUser_ReleaseExclLock(lock);
-   return result;
+   remembered.clear();
+   return nullptr;
 }
 
 int File_MakeTempEx(const char* directory, bool createFile, File_MakeTempNameFunc* makeName,
