@@ -307,7 +307,7 @@ int32_t CreateNumberedFile(const char* directory, const char* prefix, const char
    }
    for (char* slash = strchr(path + 1, '/'); slash; slash = strchr(slash + 1, '/')) {
       *slash = 0;
-      mkdir(path, 0777);  // a failure shows when the file is created
+      mkdir(path, 0755);  // a failure shows when the file is created
       *slash = '/';
    }
 

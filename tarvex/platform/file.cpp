@@ -416,6 +416,26 @@ bool CreateDirectory(const std::string& path, uint32_t mode) {
    return errno == EEXIST ? Fail(kErrorAlreadyExists) : FailForPath(native);
 }
 
+bool CreateDirectories(const std::string& path, uint32_t mode) {
+   std::vector<std::string> missing{std::string(StripPathSeparators(path))};
+   while (!CreateDirectory(missing.back(), mode) && GetLastError() != kErrorAlreadyExists) {
+      std::string parent(ParentPath(missing.back()));
+      if (GetLastError() != kErrorPathNotFound || parent.empty() || parent == missing.back()) {
+         return false;
+      }
+      missing.push_back(std::move(parent));
+   }
+   for (missing.pop_back(); !missing.empty(); missing.pop_back()) {
+      // Another process may make the same ones.
+      if (!CreateDirectory(missing.back(), mode) && GetLastError() != kErrorAlreadyExists) {
+         return false;
+      }
+   }
+   FileStatus status;
+   return GetFileStatus(path, status) &&
+          (status.type == FileType::kDirectory || Fail(kErrorAlreadyExists));
+}
+
 bool RemoveDirectory(const std::string& path) {
    std::string native;
    if (!ToNativePath(path, native)) {

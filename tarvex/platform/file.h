@@ -128,6 +128,8 @@ TARVEX_API bool ReplaceFile(const std::string& oldFile, const std::string& newFi
 
 // An existing path is error 183.
 TARVEX_API bool CreateDirectory(const std::string& path, uint32_t mode = 0777);
+// The same with its parents. True when the directory is there afterwards, whoever made it.
+TARVEX_API bool CreateDirectories(const std::string& path, uint32_t mode = 0777);
 TARVEX_API bool RemoveDirectory(const std::string& path);
 // Removes a directory and all that is in it. Links are removed, never followed, the path itself
 // included. Goes on after a failure, and fails with the first one.

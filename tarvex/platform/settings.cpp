@@ -60,30 +60,25 @@ std::string EscapeName(std::string_view text) {
    return name;
 }
 
-// The directories of a key, outermost first.
-std::vector<std::string> KeyDirectories(const std::string& store, std::string_view key) {
-   std::vector<std::string> directories{store};
+std::string KeyDirectory(const std::string& store, std::string_view key) {
+   std::string directory = store;
    while (!key.empty()) {
       size_t end = std::min(key.find('\\'), key.size());
       if (end > 0) {
-         directories.push_back(JoinPath(directories.back(), EscapeName(key.substr(0, end))));
+         directory = JoinPath(directory, EscapeName(key.substr(0, end)));
       }
       key.remove_prefix(std::min(end + 1, key.size()));
    }
-   return directories;
+   return directory;
 }
 
 std::string ValuePath(const std::string& store, const std::string& key, const std::string& name) {
-   return JoinPath(KeyDirectories(store, key).back(), EscapeName(name) + '=');
+   return JoinPath(KeyDirectory(store, key), EscapeName(name) + '=');
 }
 
-bool MakeDirectories(const std::string& path) {
-   if (CreateDirectory(path, 0755) || GetLastError() == kErrorAlreadyExists) {
-      return true;
-   }
-   std::string parent(ParentPath(path));
-   return GetLastError() == kErrorPathNotFound && parent != path && MakeDirectories(parent) &&
-          (CreateDirectory(path, 0755) || GetLastError() == kErrorAlreadyExists);
+// Only their owner may write to them, whatever the process's umask.
+bool MakeKey(const std::string& store, const std::string& key) {
+   return CreateDirectories(KeyDirectory(store, key), 0755);
 }
 
 // Reading a value that is not there, or in a store that is not there, is the same to callers.
@@ -129,7 +124,7 @@ bool WriteSetting(const std::string& key, const std::string& name, const std::st
                   bool secret) {
    static std::atomic<unsigned> number{0};
    std::vector<std::string> stores;
-   if (!GetStores(stores) || !MakeDirectories(KeyDirectories(stores[0], key).back())) {
+   if (!GetStores(stores) || !MakeKey(stores[0], key)) {
       return false;
    }
    std::string path = ValuePath(stores[0], key, name);
@@ -152,7 +147,7 @@ bool WriteSetting(const std::string& key, const std::string& name, const std::st
 bool WriteSettingOnce(const std::string& key, const std::string& name, std::string& value,
                       bool secret) {
    std::vector<std::string> stores;
-   if (!GetStores(stores) || !MakeDirectories(KeyDirectories(stores[0], key).back())) {
+   if (!GetStores(stores) || !MakeKey(stores[0], key)) {
       return false;
    }
    // The lock keeps two first writers apart; it ends with the descriptor.
@@ -178,7 +173,7 @@ bool HasSettingsKey(const std::string& key) {
       return false;
    }
    for (const std::string& store : stores) {
-      if (CheckAccess(KeyDirectories(store, key).back(), kAccessExists)) {
+      if (CheckAccess(KeyDirectory(store, key), kAccessExists)) {
          return true;
       }
    }

@@ -137,25 +137,14 @@ bool FileImpl::MakeDirectory(bool withParents) {
    if (Exists()) {
       return IsDirectory();
    }
-   std::vector<std::string> missing = {std::string(Platform::StripPathSeparators(_fullPath))};
-   while (withParents) {
-      const std::string parent(Platform::ParentPath(missing.back()));
-      Platform::FileStatus status;
-      if (parent.empty() || Platform::GetFileStatus(parent, status)) {
-         break;
-      }
-      if (parent == missing.back()) {
-         throw InvalidArgumentException();  // a root that does not exist
-      }
-      missing.push_back(parent);
+   if (!withParents) {
+      // Another process may have made it meanwhile.
+      return Platform::CreateDirectory(_fullPath) || IsDirectory();
    }
-   for (auto path = missing.rbegin(); path != missing.rend(); ++path) {
-      // Another process may make the same folders.
-      if (!Platform::CreateDirectory(*path) && !FileImpl(*path).IsDirectory()) {
-         return false;
-      }
+   if (!FileImpl(_fullPath.substr(0, Platform::PathRootLength(_fullPath))).Exists()) {
+      throw InvalidArgumentException();
    }
-   return true;
+   return Platform::CreateDirectories(_fullPath);
 }
 
 bool FileImpl::MakeSafeDirectory() {

@@ -6,6 +6,7 @@
 #include "tarvex/lib/log/panic.h"
 #include "tarvex/lib/misc/alloc.h"
 #include "tarvex/lib/unicode/new_text.h"
+#include "tarvex/platform/file.h"
 #include "tarvex/platform/folders.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/platform/settings.h"
@@ -28,14 +29,11 @@ char* JoinOptional(const char* directory, const char* name) {
    return name ? File_PathJoin(directory, name) : NewText(directory);
 }
 
-// The settings and data folders themselves may be missing in a new user's home.
+// The settings and data folders themselves may be missing in a new user's home. Only their owner
+// may write to them, whatever the process's umask: programs trust what they find there.
 bool EnsureWithParents(const std::string& path) {
-   std::string parent(ParentPath(path));
-   if (parent != path && !parent.empty() && !File_Exists(parent.c_str()) &&
-       !EnsureWithParents(parent)) {
-      return false;
-   }
-   return File_EnsureDirectoryEx(path.c_str());
+   CreateDirectories(path, 0755);
+   return File_EnsureDirectoryEx(path.c_str());  // tells of a failure
 }
 
 }  // namespace
@@ -59,7 +57,7 @@ char* Util_GetProductAppDataDir() {
       return nullptr;
    }
    std::string directory = JoinPath(common.get(), ProductState_GetName());
-   return File_EnsureDirectoryEx(directory.c_str()) ? NewText(directory) : nullptr;
+   return EnsureWithParents(directory) ? NewText(directory) : nullptr;
 }
 
 char* Util_GetProductAppDataFilePath(const char* name) {
