@@ -86,7 +86,7 @@ void FileConfigBackend::OpenTemporaryFile() {
    Platform::FileStatus status;
    _target = _dataPath;
    if (Platform::GetFileStatus(_dataPath, status, false) &&
-       status.type == Platform::FileType::kLink && !Platform::GetRealPath(_dataPath, _target)) {
+       status.type == Platform::FileType::kLink && !Platform::ResolveFile(_dataPath, _target)) {
       _target = _dataPath;
    }
    _temporaryPath = _target + ".tmp";

@@ -127,6 +127,7 @@ int32_t ErrorFromErrno(int code) {
          return kErrorNotEnoughQuota;
       case ENOTSUP:
       case ENOSYS:
+      case ENOLCK:  // a network file system without a lock service
          return kErrorNotSupported;
       case EADDRINUSE:
       case ECONNRESET:

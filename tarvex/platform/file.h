@@ -140,6 +140,8 @@ TARVEX_API bool CreateLink(const std::string& target, const std::string& path);
 
 // The path without links, "." and "..", in native form. The path must exist.
 TARVEX_API bool GetRealPath(const std::string& path, std::string& real);
+// The same for a file that may be missing, be it the target of a link; its directory must exist.
+TARVEX_API bool ResolveFile(const std::string& path, std::string& real);
 
 struct DirectoryEntry {
    std::string name;

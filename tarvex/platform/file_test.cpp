@@ -109,6 +109,24 @@ TEST(File, ANewFileIsNeverMadeThroughALink) {
    EXPECT_FALSE(CheckAccess(folder / "elsewhere", kAccessExists));
 }
 
+TEST(File, EverySpellingOfAFileResolvesToOne) {
+   TemporaryFolder folder;
+   ASSERT_TRUE(CreateDirectory(folder / "d"));
+   ASSERT_TRUE(CreateLink("d/new", folder / "link"));
+   ASSERT_TRUE(CreateLink(folder / "link", folder / "d/other"));
+   ASSERT_TRUE(CreateLink("loop", folder / "loop"));
+   std::string real, other;
+   ASSERT_TRUE(GetRealPath(folder.path, real));
+   real += "/d/new";
+   for (const char* spelling : {"d/new", "d/../d//new", "link", "d/other"}) {
+      EXPECT_TRUE(ResolveFile(folder / spelling, other)) << spelling;
+      EXPECT_EQ(other, real) << spelling;
+   }
+   EXPECT_FALSE(ResolveFile(folder / "missing/new", other));
+   EXPECT_EQ(GetLastError(), 3);
+   EXPECT_FALSE(ResolveFile(folder / "loop", other));
+}
+
 TEST(File, APipeThatIsNotReadyIsWaitedFor) {
    int ends[2];
    ASSERT_EQ(pipe2(ends, O_NONBLOCK), 0);

@@ -73,6 +73,11 @@ struct Request {
    std::string In(const std::string& name) const { return JoinPath(directory, name); }
 };
 
+// Whether what the last operation needed is not there, or no longer.
+bool WasMissing() {
+   return GetLastError() == kErrorFileNotFound || GetLastError() == kErrorPathNotFound;
+}
+
 // Logs a failed step with the last error, and gives its number.
 int Report(const char* function, const char* step, const std::string& path, const char* end = "") {
    int32_t error = GetLastError();
@@ -120,7 +125,7 @@ int EnsureLockDirectory(const std::string& directory) {
       return Report("FileLockCreateEntryDirectory", "creation failure on", directory);
    }
    FileStatus status;
-   if (GetFileStatus(directory, status) && status.type != FileType::kDirectory) {
+   if (GetFileStatus(directory, status, false) && status.type != FileType::kDirectory) {
       Log("FILE: %s: '%s' exists; an old style lock file?\n", "FileLockCreateEntryDirectory",
           directory.c_str());
       return kFileErrnoBusy;
@@ -142,10 +147,7 @@ int FileLockCreateEntryDirectory(Request& request) {
          request.published = false;
          return kFileErrnoNone;
       }
-      int32_t error = GetLastError();
-      bool passes = error == kErrorAlreadyExists || error == kErrorPathNotFound ||
-                    error == kErrorFileNotFound;
-      if (!passes) {
+      if (GetLastError() != kErrorAlreadyExists && !WasMissing()) {
          return Report(__func__, "creation failure on", request.Path('D'));
       }
    }
@@ -170,10 +172,10 @@ bool WriteMember(Request& request, const std::string& path) {
 int FileLockCreateMemberFile(Request& request) {
    std::string entry = request.Path('E');
    if (!WriteMember(request, entry)) {
-      return Report(__func__, "write of", entry, " failed");
+      return WasMissing() ? kStartAgain : Report(__func__, "write of", entry, " failed");
    }
    if (!RenameFile(entry, request.Path('M'), false)) {
-      return Report(__func__, "FileRename of", entry, " failed");
+      return WasMissing() ? kStartAgain : Report(__func__, "FileRename of", entry, " failed");
    }
    request.published = true;
    return kFileErrnoNone;
@@ -204,10 +206,7 @@ int FileLockMemberValues(const std::string& path, FileLockValues& values) {
    FileDescriptor file =
          OpenFile(path, kOpenRead | kOpenRegular | kOpenUnshared, OpenAction::kOpen);
    if (!file) {
-      int32_t error = GetLastError();
-      return error == kErrorFileNotFound || error == kErrorPathNotFound
-                   ? kFileErrnoNotFound
-                   : Report(__func__, "open failure on", path);
+      return WasMissing() ? int{kFileErrnoNotFound} : Report(__func__, "open failure on", path);
    }
    if (!ReadFile(file.Get(), buffer, sizeof buffer, length)) {
       return Report(__func__, "read failure on", path);
@@ -264,7 +263,9 @@ int ListLockDirectory(Request& request, char kind, std::vector<std::string>& nam
 // Raises the request's number above those of all members.
 int FileLockNumberScan(Request& request) {
    std::vector<std::string> names;
-   request.reader.Open(request.directory);
+   if (!request.reader.Open(request.directory) && WasMissing()) {
+      return kStartAgain;
+   }
    int number = ListLockDirectory(request, 'M', names);
    if (std::find(names.begin(), names.end(), request.Name('M')) != names.end()) {
       // Another request drew the same digits earlier, and is past its choosing.
@@ -282,8 +283,9 @@ int FileLockNumberScan(Request& request) {
                std::max(request.values.lamportNumber, values.lamportNumber);
       }
    }
-   ++request.values.lamportNumber;
-   return number;
+   // Only a damaged member has the last number.
+   const bool wraps = ++request.values.lamportNumber == 0;
+   return number == kFileErrnoNone && wraps ? int{kFileErrnoBusy} : number;
 }
 
 // Waits until nobody is choosing a number. An entry that stays for 8 s belongs to a request that
@@ -397,9 +399,7 @@ int PublishMember(Request& request) {
       request.choosing = false;
       return kFileErrnoNone;
    }
-   return GetLastError() == kErrorFileNotFound
-                ? kStartAgain
-                : Report(__func__, "unable to remove", request.Path('D'));
+   return WasMissing() ? kStartAgain : Report(__func__, "unable to remove", request.Path('D'));
 }
 
 // Takes the lock. Unless that succeeds nothing of the request is left. kStartAgain means that its
@@ -445,11 +445,8 @@ bool TakeFreeLock(Request& request) {
 }
 
 FileLockToken* FileLockIntrinsic(Request& request, int& number) {
-   number = kFileErrnoNone;
-   if (TakeFreeLock(request)) {
-      return new FileLockToken{request.directory, request.Path('M'), std::move(request.alive)};
-   }
-   do {
+   number = TakeFreeLock(request) ? int{kFileErrnoNone} : kStartAgain;
+   while (number == kStartAgain) {
       number = FileLockCreateEntryDirectory(request);
       if (number != kFileErrnoNone) {
          int32_t error = GetLastError();
@@ -465,35 +462,11 @@ FileLockToken* FileLockIntrinsic(Request& request, int& number) {
          return new FileLockToken{request.directory, "", {}};
       }
       number = FileLockIntrinsicPortable(request);
-   } while (number == kStartAgain);
+   }
    if (number != kFileErrnoNone) {
       return nullptr;
    }
    return new FileLockToken{request.directory, request.Path('M'), std::move(request.alive)};
-}
-
-// The file's one name, whatever links and spellings lead to it; the file itself need not exist. A
-// lock taken through one spelling must be found through every other.
-bool ResolveFile(std::string path, std::string& resolved) {
-   constexpr int kMostLinks = 40;
-   for (int links = 0; links < kMostLinks; ++links) {
-      std::string_view name = PathName(path);
-      std::string parent(ParentPath(path));
-      std::string target;
-      if (name.empty() || name == "." || name == "..") {
-         return GetRealPath(path, resolved);
-      }
-      if (!GetRealPath(parent.empty() ? "." : parent, resolved)) {
-         return Fail(GetLastError() == kErrorFileNotFound ? kErrorPathNotFound : GetLastError());
-      }
-      path = JoinPath(resolved, name);
-      if (!ReadLink(path, target)) {
-         resolved = path;
-         return true;
-      }
-      path = IsAbsolutePath(target) ? target : JoinPath(resolved, target);
-   }
-   return Fail(kErrorInvalidParameter);
 }
 
 int FileLockNormalizePath(const char* path, std::string& normalised) {
@@ -506,6 +479,7 @@ int FileLockNormalizePath(const char* path, std::string& normalised) {
                   std::equal(kDrive.begin(), kDrive.end(), text.begin(),
                              [](char a, char b) { return tolower(a) == tolower(b); });
    if (!isDrive) {
+      // A lock taken through one spelling must be found through every other.
       return ResolveFile(path, normalised) ? kFileErrnoNone
                                            : FileMapErrorToErrno(__func__, GetLastError());
    }

@@ -8,7 +8,8 @@ struct FileLockToken;
 struct MsgList;
 
 // A lock on a file that works between processes, and between machines that share a file system. It
-// is made of ordinary files in the directory "<file>.lck"; the locked file need not exist.
+// is made of ordinary files in the directory "<file>.lck", which for a moment may be called
+// "<file>.lck.new"; the locked file need not exist.
 
 constexpr uint32_t kFileLockWaitForever = 0xFFFFFFFF;
 

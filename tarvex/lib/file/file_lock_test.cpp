@@ -187,17 +187,18 @@ TEST_F(FileLock, ThoseWhoDoNotWaitNeverMeet) {
 }
 
 TEST_F(FileLock, ARequestThatWasTakenForDeadStartsAgain) {
-   // A file of somebody else in the lock directory keeps this to the full protocol.
-   std::filesystem::create_directory(_directory);
-   std::ofstream(_directory + "/notes.txt") << "mine";
+   // This keeps it to the full protocol.
+   std::filesystem::create_directory(_directory + ".new");
    std::atomic<bool> stop = false;
    std::thread cleaner([&] {
       while (!stop) {
-         for (const auto& entry : std::filesystem::directory_iterator(_directory)) {
+         std::error_code gone;
+         for (const auto& entry : std::filesystem::directory_iterator(_directory, gone)) {
             if (entry.path().filename().string()[0] == 'D') {
                rmdir(entry.path().c_str());
             }
          }
+         rmdir(_directory.c_str());
          usleep(100);
       }
    });
@@ -208,7 +209,7 @@ TEST_F(FileLock, ARequestThatWasTakenForDeadStartsAgain) {
    stop = true;
    cleaner.join();
    EXPECT_EQ(turns, 50);
-   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(_directory), {}), 1);
+   EXPECT_FALSE(std::filesystem::exists(_directory));
 }
 
 TEST_F(FileLock, ReadersShareAndKeepWritersOut) {
@@ -303,8 +304,21 @@ TEST_F(FileLock, WhereIdsSayNothingAMemberLivesAsLongAsItsFileIsLocked) {
    }
 }
 
-TEST_F(FileLock, AFileInPlaceOfTheLockDirectoryIsBusy) {
+TEST_F(FileLock, AFileOrLinkInPlaceOfTheLockDirectoryIsBusy) {
    std::ofstream(_directory) << "old";
+   EXPECT_EQ(Lock(_file), nullptr);
+   EXPECT_EQ(_error, 16);
+   std::filesystem::remove(_directory);
+   std::filesystem::create_directory_symlink("nowhere", _directory);
+   EXPECT_EQ(Lock(_file), nullptr);
+   EXPECT_EQ(_error, 16);
+}
+
+TEST_F(FileLock, ADamagedNumberDoesNotLetTwoIn) {
+   FileLockValues values = Member("1-1(remote)");
+   values.machineId = "uuid=another";
+   values.lamportNumber = 0xFFFFFFFF;
+   PutMember("M00001.lck", values);
    EXPECT_EQ(Lock(_file), nullptr);
    EXPECT_EQ(_error, 16);
 }
