@@ -1,12 +1,14 @@
 #include "tarvex/system/folder_test.h"
 
 #include <stdlib.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 
 FolderTest::FolderTest() {
+   umask(0022);  // checks without root read what is made here
    EXPECT_NE(mkdtemp(_folder.data()), nullptr);
    std::filesystem::permissions(_folder, std::filesystem::perms::all);
 }

@@ -187,7 +187,7 @@ FileIOResult FileIO_Lock(FileIODescriptor* file, uint32_t flags) {
       case kFileErrnoNoSpace:
          return FILEIO_NO_SPACE;
       default:
-         return FILEIO_ERROR;
+         return GetLastError() == kErrorNotEnoughQuota ? FILEIO_QUOTA_EXCEEDED : FILEIO_ERROR;
    }
 }
 

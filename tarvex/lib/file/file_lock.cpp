@@ -71,6 +71,13 @@ struct Request {
    std::string Name(char kind) const { return kind + digits + std::string(kSuffix); }
    std::string Path(char kind) const { return In(Name(kind)); }
    std::string In(const std::string& name) const { return JoinPath(directory, name); }
+   // What the lock directory is called while TakeFreeLock prepares it.
+   std::string Prepared() const { return directory + ".new"; }
+   // False when others took this request for dead.
+   bool HasMember() const {
+      FileStatus status;
+      return GetFileStatus(alive.Get(), status) && status.links > 0;
+   }
 };
 
 // Whether what the last operation needed is not there, or no longer.
@@ -410,9 +417,7 @@ int FileLockIntrinsicPortable(Request& request) {
    if (number == kFileErrnoNone) {
       number = WaitForMembers(request);
    }
-   FileStatus status;
-   if (number == kFileErrnoNone &&
-       (!GetFileStatus(request.alive.Get(), status) || status.links == 0)) {
+   if (number == kFileErrnoNone && !request.HasMember()) {
       request.published = false;
       number = kStartAgain;
    }
@@ -428,20 +433,36 @@ int FileLockIntrinsicPortable(Request& request) {
 // the full protocol.
 bool TakeFreeLock(Request& request) {
    FileStatus status;
-   const std::string prepared = request.directory + ".new";
+   const std::string prepared = request.Prepared();
    if (GetFileStatus(request.directory, status, false) || !CreateDirectory(prepared)) {
       return false;
    }
    request.DrawDigits();
    request.values.lamportNumber = 1;
    const std::string member = JoinPath(prepared, request.Name('M'));
-   if (WriteMember(request, member) && RenameFile(prepared, request.directory, true)) {
+   if (WriteMember(request, member) && RenameFile(prepared, request.directory, true) &&
+       request.HasMember()) {
       return true;
    }
    RemoveFile(member);
    RemoveDirectory(prepared);
    request.values.lamportNumber = 0;
    return false;
+}
+
+// Removes what a request has left that died in there. A living one that loses its member by this
+// does not get the lock: until this request releases it, its renaming fails.
+void ClearPrepared(const Request& request) {
+   std::vector<DirectoryEntry> entries;
+   const std::string prepared = request.Prepared();
+   if (ListDirectory(prepared, entries)) {
+      for (const DirectoryEntry& entry : entries) {
+         if (IsProtocolName(entry.name)) {
+            RemoveFile(JoinPath(prepared, entry.name));
+         }
+      }
+      RemoveDirectory(prepared);
+   }
 }
 
 FileLockToken* FileLockIntrinsic(Request& request, int& number) {
@@ -462,6 +483,9 @@ FileLockToken* FileLockIntrinsic(Request& request, int& number) {
          return new FileLockToken{request.directory, "", {}};
       }
       number = FileLockIntrinsicPortable(request);
+      if (number == kFileErrnoNone) {
+         ClearPrepared(request);
+      }
    }
    if (number != kFileErrnoNone) {
       return nullptr;

@@ -187,8 +187,9 @@ TEST_F(FileLock, ThoseWhoDoNotWaitNeverMeet) {
 }
 
 TEST_F(FileLock, ARequestThatWasTakenForDeadStartsAgain) {
-   // This keeps it to the full protocol.
+   // Somebody's file here keeps it to the full protocol.
    std::filesystem::create_directory(_directory + ".new");
+   std::ofstream(_directory + ".new/notes.txt") << "mine";
    std::atomic<bool> stop = false;
    std::thread cleaner([&] {
       while (!stop) {
@@ -312,6 +313,15 @@ TEST_F(FileLock, AFileOrLinkInPlaceOfTheLockDirectoryIsBusy) {
    std::filesystem::create_directory_symlink("nowhere", _directory);
    EXPECT_EQ(Lock(_file), nullptr);
    EXPECT_EQ(_error, 16);
+}
+
+TEST_F(FileLock, WhatAPreparingRequestLeftIsClearedAway) {
+   std::string member = PutMember("M00001.lck", Member("1999999999-5(gone)"));
+   std::filesystem::rename(_directory, _directory + ".new");
+   FileLockToken* token = Lock(_file);
+   ASSERT_TRUE(token);
+   Unlock(token);
+   EXPECT_TRUE(std::filesystem::is_empty(_folder));
 }
 
 TEST_F(FileLock, ADamagedNumberDoesNotLetTwoIn) {

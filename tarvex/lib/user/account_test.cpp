@@ -28,6 +28,7 @@ std::string& Logged() {
 class AccountInformation : public testing::Test {
 protected:
    AccountInformation() {
+      umask(0022);  // other users look for entries here
       _folder = mkdtemp(_folder.data());
       chmod(_folder.c_str(), 0755);
       SetSettingsDirectory(_folder);
