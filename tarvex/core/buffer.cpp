@@ -1,6 +1,7 @@
 #include "tarvex/core/buffer.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/logger.h"
@@ -91,6 +92,9 @@ std::string CircularBuffer::ToString() const {
 
 char* InfiniteBuffer::GetFreeSpace(int32_t* length) {
    if (_bufPos == GetSize()) {
+      if (_bufIncrement > std::numeric_limits<int32_t>::max() - GetSize()) {
+         throw NotSupportedException("A buffer holds no more than 2 GB");
+      }
       _buf.resize(_buf.size() + _bufIncrement);
    }
    return Buffer::GetFreeSpace(length);

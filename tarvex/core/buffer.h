@@ -61,7 +61,7 @@ private:
    std::string _ordered;
 };
 
-// Keeps everything.
+// Keeps everything; GetFreeSpace throws when that no longer fits.
 class TARVEX_API InfiniteBuffer : public Buffer {
 public:
    explicit InfiniteBuffer(int32_t increment) : Buffer(0), _bufIncrement(increment) {}

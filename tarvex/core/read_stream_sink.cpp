@@ -142,6 +142,9 @@ private:
          StartRead();
       } catch (const Exception& failure) {
          Finish(&failure);
+      } catch (const std::exception& failure) {  // no memory, say
+         const InternalErrorException error(failure.what());
+         Finish(&error);
       }
    }
 

@@ -273,10 +273,8 @@ std::string RegexFromGlob(const std::string& pattern) {
 }
 
 std::string CanonicalizeHttpPath(const std::string& target) {
-   size_t end = target.find('?');
-   if (end == std::string::npos) {
-      end = std::min(target.find('#'), target.size());
-   }
+   // Whichever comes first: no later reader of the target may find another path in it.
+   const size_t end = std::min(target.find_first_of("?#"), target.size());
    std::vector<std::string> segments;
    Tokenize(target.substr(0, end), segments, "/");
    std::vector<std::string> kept;

@@ -67,6 +67,7 @@ TEST(StringUtil, CanonicalizesPaths) {
          {"a/b", "a/b"},
          {"/../../etc/passwd", "/etc/passwd"},
          {"/a/..#x", "/#x"},
+         {"/a/..#x?y", "/#x?y"},
    };
    for (const auto& [target, expected] : cases) {
       EXPECT_EQ(CanonicalizeHttpPath(target), expected) << target;

@@ -4,6 +4,7 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <vector>
@@ -19,7 +20,9 @@ int32_t WaitForDescriptors(Watched* watched, int32_t count, int64_t timeout) {
       entries[i].fd = watched[i].descriptor;
       entries[i].events = watched[i].forWriting ? POLLOUT : POLLIN;
    }
-   const auto deadline = steady_clock::now() + microseconds(timeout);
+   // The clock counts nanoseconds, in which the longest times do not fit.
+   constexpr microseconds kCentury = hours(24 * 36525);
+   const auto deadline = steady_clock::now() + std::min(microseconds(timeout), kCentury);
    int found;
    do {
       timespec left;

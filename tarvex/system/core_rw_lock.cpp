@@ -94,10 +94,15 @@ void CoreRWLock::Downgrade() {
    Release(kWriter - 1);
 }
 
-void CoreRWLock::ReleaseToWaiters(uint32_t amount) {
+// False, with nothing released, when nobody waits any more.
+bool CoreRWLock::ReleaseToWaiters(uint32_t amount) {
    std::unique_lock lock(_guard);
+   if (!_first && !_upgrader) {
+      return false;
+   }
    _state.fetch_sub(amount, std::memory_order_release);
    Admit(lock);
+   return true;
 }
 
 void CoreRWLock::Enqueue(Waiter* waiter) {

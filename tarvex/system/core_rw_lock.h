@@ -82,23 +82,27 @@ private:
    };
 
    // Takes `amount` from the word. With waiters this happens under the guard, and the next holders
-   // are told after it: they may destroy the lock as soon as they have had it.
+   // are told after it. Whoever has the lock next may destroy it, so nothing else touches it then.
    void Release(uint32_t amount) {
       uint32_t state = _state.load(std::memory_order_relaxed);
-      while (!(state & kQueued)) {
-         if (_state.compare_exchange_weak(state, state - amount, std::memory_order_release,
-                                          std::memory_order_relaxed)) {
+      while (true) {
+         if (state & kQueued) {
+            if (ReleaseToWaiters(amount)) {
+               return;
+            }
+            state = _state.load(std::memory_order_relaxed);
+         } else if (_state.compare_exchange_weak(state, state - amount, std::memory_order_release,
+                                                 std::memory_order_relaxed)) {
             return;
          }
       }
-      ReleaseToWaiters(amount);
    }
 
    uintptr_t Address() const { return reinterpret_cast<uintptr_t>(this); }
    void ConsiderSharing();
    void CloseToOthers();
    void WaitToRead();
-   void ReleaseToWaiters(uint32_t amount);
+   bool ReleaseToWaiters(uint32_t amount);
    void Enqueue(Waiter* waiter);
    void Admit(std::unique_lock<std::mutex>& lock);
    Waiter* TakeAdmitted();

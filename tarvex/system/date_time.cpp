@@ -195,12 +195,12 @@ int64_t DateTime::GetUtcTime() const {
    return time.time_since_epoch().count();
 }
 
-int32_t DateTime::DayOfWeek(int32_t year, int32_t month, int32_t day) {
-   const int32_t leapYear = month < 3 ? year - 1 : year;
-   const int32_t correction = month < 3 ? 0 : 2;
-   return (23 * month / 9 + day + 4 + year + leapYear / 4 - leapYear / 100 + leapYear / 400 -
-           correction) %
-          7;
+int32_t DateTime::DayOfWeek(int64_t year, int64_t month, int64_t day) {
+   const int64_t leapYear = month < 3 ? year - 1 : year;
+   const int64_t correction = month < 3 ? 0 : 2;
+   return static_cast<int32_t>((23 * month / 9 + day + 4 + year + leapYear / 4 - leapYear / 100 +
+                                leapYear / 400 - correction) %
+                               7);
 }
 
 char* DateTime::PutShortDate(char* buffer) const {

@@ -54,7 +54,7 @@ private:
 
    DateTime(int64_t microseconds, bool local);
 
-   static int32_t DayOfWeek(int32_t year, int32_t month, int32_t day);
+   static int32_t DayOfWeek(int64_t year, int64_t month, int64_t day);
    char* PutShortDate(char* buffer) const;
    char* PutShortTime(char* buffer) const;
    char* PutShortDateTime(char* buffer, char separator) const;

@@ -23,7 +23,7 @@ public:
    // Calls `function` with each slot of any thread that may hold the lock.
    template <typename Function>
    static void ForAll(const void* lock, Function function) {
-      const uint32_t used = sThreads.load();
+      const uint64_t used = sThreads.load();
       for (uint32_t i = 0; i < used && i < kLines; ++i) {
          function(sLines[i].slots[Place(lock)]);
       }
@@ -41,7 +41,7 @@ private:
    }
 
    static constinit inline Line sLines[kLines]{};
-   static constinit inline std::atomic<uint32_t> sThreads{0};  // that have ever had a line
+   static constinit inline std::atomic<uint64_t> sThreads{0};  // that have ever had a line
 
    Line* _line;
 };

@@ -1,4 +1,3 @@
-#include <array>
 #include <atomic>
 
 #include "tarvex/lib/lock/lock_header.h"
@@ -6,57 +5,50 @@
 #include "tarvex/lib/log/log.h"
 #include "tarvex/lib/log/panic.h"
 #include "tarvex/platform/shared_lock.h"
-#include "tarvex/platform/thread.h"
 
 namespace {
 
 enum class Hold : uint32_t { kNone = 0, kRead = 1, kWrite = 2 };
 
-// What one thread holds of one lock; changed by that thread alone.
+// What one thread has of one lock, from the acquisition to the release.
 struct Holder {
-   uint32_t threadId;
+   const MXUserRWLock* lock;
    Hold hold;
    uint32_t granted;  // acquisitions that a panicking process was granted without the lock
    Holder* next;
 };
 
-// A record for each thread that has used the lock. Records are only added while the lock lives, so
-// that looking one up takes no lock; a thread adds none but its own, so none comes twice.
-class HolderTable {
-public:
-   HolderTable() = default;
-   HolderTable(const HolderTable&) = delete;
-   HolderTable& operator=(const HolderTable&) = delete;
+// Nothing destroys them at the end of the thread, whose last code may still log and so lock.
+constinit thread_local Holder* holders = nullptr;
+constinit thread_local Holder usual{};  // saves the allocation for a thread that holds one lock
 
-   ~HolderTable() {
-      for (std::atomic<Holder*>& bucket : _buckets) {
-         for (Holder* holder = bucket.load(); holder != nullptr;) {
-            Holder* const next = holder->next;
-            MXUserDelete(holder);
-            holder = next;
-         }
-      }
+Holder* FindHolder(const MXUserRWLock* lock) {
+   Holder* holder = holders;
+   while (holder != nullptr && holder->lock != lock) {
+      holder = holder->next;
    }
+   return holder;
+}
 
-   Holder& Mine() {
-      const uint32_t threadId = Tarvex::Platform::ThreadId();
-      std::atomic<Holder*>& bucket = _buckets[threadId % _buckets.size()];
-      Holder* const first = bucket.load(std::memory_order_acquire);
-      for (Holder* holder = first; holder != nullptr; holder = holder->next) {
-         if (holder->threadId == threadId) {
-            return *holder;
-         }
-      }
-      auto* const holder =
-            new (Util_MallocOrPanic(sizeof(Holder))) Holder{threadId, Hold::kNone, 0, first};
-      while (!bucket.compare_exchange_weak(holder->next, holder, std::memory_order_acq_rel)) {
-      }
-      return *holder;
+Holder* AddHolder(const MXUserRWLock* lock) {
+   Holder* const holder =
+         usual.lock == nullptr ? &usual : static_cast<Holder*>(Util_MallocOrPanic(sizeof(Holder)));
+   *holder = {lock, Hold::kNone, 0, holders};
+   return holders = holder;
+}
+
+void RemoveHolder(Holder* holder) {
+   Holder** link = &holders;
+   while (*link != holder) {
+      link = &(*link)->next;
    }
-
-private:
-   std::array<std::atomic<Holder*>, 256> _buckets{};
-};
+   *link = holder->next;
+   if (holder == &usual) {
+      usual.lock = nullptr;
+   } else {
+      free(holder);
+   }
+}
 
 }  // namespace
 
@@ -64,7 +56,6 @@ struct MXUserRWLock : MXUserHeader {
    using MXUserHeader::MXUserHeader;
    Tarvex::Platform::SharedLock native;
    std::atomic<uint32_t> holderCount{0};
-   HolderTable holders;
 };
 
 namespace {
@@ -96,17 +87,20 @@ bool AcquireNative(MXUserRWLock* lock, Hold hold) {
 }
 
 void MXUserAcquisition(MXUserRWLock* lock, Hold hold) {
-   Holder& mine = lock->holders.Mine();
-   if (mine.hold != Hold::kNone) [[unlikely]] {
+   Holder* mine = FindHolder(lock);
+   if (mine == nullptr) [[likely]] {
+      mine = AddHolder(lock);
+   }
+   if (mine->hold != Hold::kNone) [[unlikely]] {
       MXUserDumpAndPanic(lock, "%s: AcquireFor%s after AcquireFor%s\n", __func__,
                          hold == Hold::kRead ? "Read" : "Write",
-                         mine.hold == Hold::kRead ? "Read" : "Write");
+                         mine->hold == Hold::kRead ? "Read" : "Write");
    } else if (AcquireNative(lock, hold)) [[likely]] {
       lock->holderCount.fetch_add(1, std::memory_order_relaxed);
-      mine.hold = hold;
+      mine->hold = hold;
       return;
    }
-   ++mine.granted;
+   ++mine->granted;
 }
 
 }  // namespace
@@ -131,20 +125,26 @@ void MXUser_AcquireForWrite(MXUserRWLock* lock) {
 }
 
 void MXUser_ReleaseRWLock(MXUserRWLock* lock) {
-   Holder& mine = lock->holders.Mine();
-   if (mine.granted > 0) [[unlikely]] {
-      --mine.granted;
-   } else if (mine.hold == Hold::kNone) [[unlikely]] {
+   Holder* const mine = FindHolder(lock);
+   if (mine == nullptr) [[unlikely]] {
       MXUserDumpAndPanic(lock, "%s: Release of an unacquired read-write lock\n", __func__);
+      return;
+   }
+   if (mine->granted > 0) [[unlikely]] {
+      --mine->granted;
    } else {
-      mine.hold = Hold::kNone;
+      mine->hold = Hold::kNone;
       lock->holderCount.fetch_sub(1, std::memory_order_relaxed);
       lock->native.Release();
+   }
+   if (mine->hold == Hold::kNone && mine->granted == 0) [[likely]] {
+      RemoveHolder(mine);
    }
 }
 
 bool MXUser_IsCurThreadHoldingRWLock(MXUserRWLock* lock, int32_t query) {
-   const Hold hold = lock->holders.Mine().hold;
+   const Holder* const mine = FindHolder(lock);
+   const Hold hold = mine != nullptr ? mine->hold : Hold::kNone;
    switch (query) {
       case kMXUserHeldForRead:
          return hold == Hold::kRead;

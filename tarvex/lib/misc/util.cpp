@@ -36,8 +36,9 @@ int Util_ParseTriState(const char* text, bool* failed) {
 
 void Util_SleepMicroseconds(int32_t count) {
    using namespace std::chrono;
-   const auto deadline = steady_clock::now() + microseconds(count);
-   auto left = ceil<milliseconds>(microseconds(count));
+   const microseconds duration(std::max(count, 0));
+   const auto deadline = steady_clock::now() + duration;
+   auto left = ceil<milliseconds>(duration);
    do {
       Tarvex::Platform::SleepMilliseconds(static_cast<uint32_t>(left.count()));
       left = ceil<milliseconds>(deadline - steady_clock::now());
