@@ -114,6 +114,48 @@ bool Share(int descriptor, uint32_t flags) {
    });
 }
 
+bool Empties(OpenAction action) {
+   return action == OpenAction::kTruncate || action == OpenAction::kCreateOrTruncate;
+}
+
+int SystemFlags(uint32_t flags, OpenAction action) {
+   const bool writes = flags & kOpenWrite;
+   const bool reads = (flags & kOpenRead) || !writes;
+   int result = O_CLOEXEC | O_NOCTTY;
+   result |= !reads ? O_WRONLY : writes || Empties(action) ? O_RDWR : O_RDONLY;
+   result |= writes && (flags & kOpenAppend) ? O_APPEND : 0;
+   result |= flags & kOpenWriteThrough ? O_SYNC : 0;
+   result |= flags & kOpenRegular ? O_NOFOLLOW | O_NONBLOCK : 0;
+   switch (action) {
+      case OpenAction::kOpen:
+      case OpenAction::kTruncate:
+         return result;
+      case OpenAction::kCreateNew:
+         return result | O_CREAT | O_EXCL;
+      default:
+         return result | O_CREAT;
+   }
+}
+
+// Decides whether what was opened may be used, and only then empties it.
+bool Settle(int descriptor, uint32_t flags, OpenAction action) {
+   struct stat status;
+   if (fstat(descriptor, &status) != 0) {
+      return FailFromErrno();
+   }
+   if (!S_ISREG(status.st_mode)) {
+      const bool isRefused = S_ISDIR(status.st_mode) || (flags & kOpenRegular);
+      return !isRefused || Fail(kErrorAccessDenied);
+   }
+   if (!(flags & kOpenUnshared) && !Share(descriptor, flags)) {
+      return Fail(kErrorSharingViolation);
+   }
+   if (flags & kOpenSequential) {
+      posix_fadvise(descriptor, 0, 0, POSIX_FADV_SEQUENTIAL);
+   }
+   return !Empties(action) || TruncateFile(descriptor, 0);
+}
+
 FileType TypeFromMode(uint32_t mode) {
    switch (mode & S_IFMT) {
       case S_IFREG:
@@ -192,49 +234,14 @@ FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction acti
    if (!ToNativePath(path, native)) {
       return {};
    }
-   const bool writable = flags & kOpenWrite;
-   const bool empties = action == OpenAction::kTruncate || action == OpenAction::kCreateOrTruncate;
-   int bits = O_CLOEXEC | O_NOCTTY;
-   bits |= writable && !(flags & kOpenRead) ? O_WRONLY : writable || empties ? O_RDWR : O_RDONLY;
-   bits |= writable && (flags & kOpenAppend) ? O_APPEND : 0;
-   bits |= flags & kOpenWriteThrough ? O_SYNC : 0;
-   bits |= flags & kOpenRegular ? O_NOFOLLOW | O_NONBLOCK : 0;
-   if (action == OpenAction::kCreateNew) {
-      bits |= O_CREAT | O_EXCL;
-   } else if (action == OpenAction::kOpenOrCreate || action == OpenAction::kCreateOrTruncate) {
-      bits |= O_CREAT;
-   }
-   FileDescriptor file(Uninterrupted([&] { return open(native.c_str(), bits, mode); }));
-   struct stat status;
+   const int systemFlags = SystemFlags(flags, action);
+   FileDescriptor file(Uninterrupted([&] { return open(native.c_str(), systemFlags, mode); }));
    if (!file) {
       FailForPath(native);
       return {};
    }
-   if (action == OpenAction::kCreateNew && (flags & kOpenUnshared)) {
-      return file;
-   }
-   if (fstat(file.Get(), &status) != 0) {
-      FailFromErrno();
-      return {};
-   }
-   if (!S_ISREG(status.st_mode)) {
-      if (S_ISDIR(status.st_mode) || (flags & kOpenRegular)) {
-         Fail(kErrorAccessDenied);
-         return {};
-      }
-      return file;
-   }
-   if (!(flags & kOpenUnshared) && !Share(file.Get(), flags)) {
-      Fail(kErrorSharingViolation);
-      return {};
-   }
-   if (empties && !TruncateFile(file.Get(), 0)) {
-      return {};
-   }
-   if (flags & kOpenSequential) {
-      posix_fadvise(file.Get(), 0, 0, POSIX_FADV_SEQUENTIAL);
-   }
-   return file;
+   const bool isMine = action == OpenAction::kCreateNew && (flags & kOpenUnshared);
+   return isMine || Settle(file.Get(), flags, action) ? std::move(file) : FileDescriptor();
 }
 
 bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done) {
