@@ -1,10 +1,12 @@
 #include "tarvex/app/app_impl.h"
 
 #include "tarvex/app/init_app.h"
+#include "tarvex/app/log_exception.h"
 #include "tarvex/config/config_factory.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/host/product_state.h"
 #include "tarvex/system/file.h"
+#include "tarvex/xml/parser.h"
 
 namespace Tarvex::Service {
 
@@ -22,17 +24,28 @@ AppInfo GetProductInfo() {
 
 void InitWithPlugins(Config* config) {
    App* app = GetApp();
-   app->Init(config);
-   app->LoadPlugins();
-   app->InitPlugins();
-   app->StartPlugins();
+   try {
+      app->Init(config);
+      app->LoadPlugins();
+      app->InitPlugins();
+      app->StartPlugins();
+   } catch (...) {
+      // The host can show it, but those who look for the reason later have only the log.
+      LogCurrentException("The start of the application");
+      throw;
+   }
 }
 
-void OpenConfig(const std::string& fileName, Ref<Config>& out) {
-   // The full path, since start-up may change the working directory, and settings may be saved.
-   Ref<System::File> file;
-   System::GetSystemFactorySafe()->GetFile(fileName, file);
-   CreateXmlFileConfig(file->GetPath(), -1, 0, out);
+// There is no log yet to tell which file it is about.
+void LoadConfig(Config* config, const std::string& path) {
+   try {
+      config->Load();
+   } catch (const Xml::XMLParseException& error) {
+      throw Xml::XMLParseException(ASPrint("%1:%2: %3", path, error.GetLine(), error.what()),
+                                   error.GetLine());
+   } catch (const FileFormatException& error) {
+      throw FileFormatException(path + ": " + error.what());
+   }
 }
 
 }  // namespace
@@ -75,14 +88,20 @@ void InitApp(const std::string& configFile) {
 
 void InitApp(Config* defaults, const std::string& configFile) {
    CreateApp();
+   // The full path, since start-up may change the working directory, and settings may be saved.
+   Ref<System::File> file;
+   System::GetSystemFactorySafe()->GetFile(configFile, file);
+   if (!file->Exists()) {
+      LogDefault(Logger::kWarning, "There is no configuration file %1", file->GetPath());
+   }
    Ref<Config> config;
-   OpenConfig(configFile, config);
+   CreateXmlFileConfig(file->GetPath(), -1, 0, config);
    if (defaults) {
       Ref<Config::View> root;
       defaults->GetRootView(root);
       SetConfigDefaults(config.Get(), root.Get());
    }
-   config->Load();
+   LoadConfig(config.Get(), file->GetPath());
    InitWithPlugins(config.Get());
 }
 

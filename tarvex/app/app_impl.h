@@ -67,9 +67,10 @@ private:
 
    // Throws NotInitializedException before there is one.
    ChannelManager* GetChannelManager() const;
-   // The library file of a plugin that the configuration describes under `key`; empty for the
-   // program itself.
-   std::string FindPluginFile(Config::View* root, const std::string& key);
+   // For a library without an entry of the plugin's own name: one with a single plugin may have the
+   // common entry. `reason` says what was missing.
+   void LoadCommonPlugin(const std::string& path, const NotFoundException& reason,
+                         Ref<Plugin>& out);
 
    const AppInfo _info;
    std::atomic<AppState> _state{AppState::kCreated};

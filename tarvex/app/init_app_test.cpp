@@ -77,6 +77,21 @@ PLUGIN_ENTRY(SecondPluginEntry, "second")
 PLUGIN_ENTRY(MakeThird, "third")
 PLUGIN_ENTRY(TarvexPluginEntry, "common")
 
+// Wants the end itself when it is asked to stop.
+class EagerPlugin : public TellingPlugin {
+public:
+   EagerPlugin() : TellingPlugin("eager") {}
+   bool WaitForStop(int64_t) override {
+      GetApp()->Shutdown();
+      return true;
+   }
+};
+
+extern "C" __attribute__((visibility("default"))) void EagerPluginEntry(void*, void*,
+                                                                        Ref<Plugin>* out) {
+   *out = new EagerPlugin;
+}
+
 TEST_F(AppTest, LogsEachLineOnceFromTheVeryFirstOn) {
    const std::string config = ConfigFile(
          "<alternateLog><fileLevel>error</fileLevel></alternateLog>"
@@ -237,6 +252,53 @@ TEST_F(AppTest, EndsInTimeAlthoughWorkGoesOn) {
              }),
              0);
    EXPECT_EQ(CountOf(Log(), "Work is still running after 1 s"), 1);
+}
+
+TEST_F(AppTest, EndsInOrderAlthoughMainReturns) {
+   const std::string config = ConfigFile("<plugins><eager/></plugins>");
+   EXPECT_EQ(Run([&] {
+                InitApp(config);
+                GetApp()->SetExitCode(3);
+                std::atomic<bool> runs{false};
+                GetApp()->GetThreadPool()->PostLongTask([&] {
+                   runs = true;
+                   usleep(300'000);
+                   LogDefault(Logger::kInfo, "Work is done");
+                });
+                while (!runs) {
+                }
+                std::thread([] { GetApp()->Shutdown(); }).detach();
+                // Until the pool stops.
+                GetApp()->RunMainThreadQueue();
+                exit(7);
+             }),
+             3);
+   EXPECT_EQ(CountOf(Log(), "Work is done"), 1);
+   EXPECT_EQ(CountOf(Log(), "not using QuickExit()"), 0);
+}
+
+// What nobody reads must neither end the process nor keep it from going on.
+TEST_F(AppTest, GoesOnWithoutReaderOfItsConsole) {
+   const std::string config = ConfigFile("");
+   for (const bool isThere : {false, true}) {
+      EXPECT_EQ(Run([&] {
+                   int ends[2];
+                   EXPECT_EQ(pipe(ends), 0);
+                   dup2(ends[1], 1);
+                   if (!isThere) {
+                      close(ends[0]);
+                   }
+                   InitApp(config);
+                   const std::string text(1000, 'x');
+                   for (int i = 0; i < 200; ++i) {
+                      LogDefault(Logger::kInfo, "Line %1 %2", i, text);
+                   }
+                   GetApp()->Shutdown();
+                }),
+                0)
+            << isThere;
+      EXPECT_EQ(LineNumbers(Log()).size(), 200u) << isThere;
+   }
 }
 
 TEST_F(AppTest, StopsWhileWorkIsPosted) {

@@ -4,6 +4,7 @@
 #include "tarvex/core/functor.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/core/type_name.h"
+#include "tarvex/logging/console_log_writer.h"
 #include "tarvex/logging/log_manager.h"
 #include "tarvex/logging/log_output.h"
 #include "tarvex/logging/log_settings.h"
@@ -116,7 +117,8 @@ private:
       } catch (const Exception&) {
          return;  // a process without a console
       }
-      Add("console", console.Get(), ToLogLevel(level, Logger::kTrivia, "log/consoleLevel"));
+      Add("console", MakeRef<ConsoleLogWriter>(console.Get()).Get(),
+          ToLogLevel(level, Logger::kTrivia, "log/consoleLevel"));
    }
 
    void AddAlternateLogs() {
@@ -164,6 +166,7 @@ private:
          OpenFileLog(log, file);
       } catch (const Exception& error) {
          AddError(error);
+         AppendToString(_errors, "\nThere will be no log %1 in %2", log.name, log.directory);
          return;
       }
       std::string action = "continue";

@@ -68,37 +68,52 @@ std::string GetEntryName(Config::View* root, const std::string& name) {
    return entry;
 }
 
-}  // namespace
+// Finds the library files of plugins.
+class PluginFiles {
+public:
+   explicit PluginFiles(Config::View* root) : _root(root) {
+      root->Get("tarvex/loadDynamicPlugins", _readsPaths);
+      std::string directory;
+      root->Get("tarvex/pluginBaseDir", directory);
+      if (!directory.empty()) {
+         System::GetSystemFactorySafe()->GetFile(directory, _baseDirectory);
+         LogDefault(Logger::kVerbose, "Plugin base directory: %1", _baseDirectory->GetPath());
+      }
+   }
 
-std::string AppImpl::FindPluginFile(Config::View* root, const std::string& key) {
-   bool loadsDynamic = true;
-   bool isStatic = false;
-   bool isDynamic = false;
-   root->Get("tarvex/loadDynamicPlugins", loadsDynamic);
-   root->Get(key + "/static", isStatic);
-   root->Get(key + "/dynamic", isDynamic);
-   std::string path;
-   if (loadsDynamic || isDynamic) {
-      root->Get(key + "/path", path);
+   // Empty for a plugin that is linked into the program.
+   std::string Find(const std::string& name, size_t number) const {
+      const std::string key = "plugins/" + name;
+      bool isStatic = false;
+      bool isDynamic = false;
+      _root->Get(key + "/static", isStatic);
+      _root->Get(key + "/dynamic", isDynamic);
+      std::string path;
+      if (_readsPaths || isDynamic) {
+         _root->Get(key + "/path", path);
+      }
+      if (isStatic || path.empty()) {
+         LogDefault(Logger::kVerbose, "Plugin %1 statically linked", number);
+         return path;
+      }
+      LogDefault(Logger::kVerbose, "Plugin %1 path: %2", number, path);
+      Ref<System::File> file;
+      if (!_baseDirectory || Platform::IsAbsolutePath(path)) {
+         System::GetSystemFactorySafe()->GetFile(path, file);
+      } else {
+         _baseDirectory->GetChild(path, file);
+      }
+      LogDefault(Logger::kVerbose, "Plugin %1 absolute path: %2", number, file->GetPath());
+      return file->GetPath();
    }
-   if (isStatic || path.empty()) {
-      LogDefault(Logger::kVerbose, "%1 statically linked", key);
-      return path;
-   }
-   std::string baseDirectory;
-   root->Get("tarvex/pluginBaseDir", baseDirectory);
-   System::SystemFactory* const factory = System::GetSystemFactorySafe();
-   Ref<System::File> file;
-   if (baseDirectory.empty() || Platform::IsAbsolutePath(path)) {
-      factory->GetFile(path, file);
-   } else {
-      Ref<System::File> base;
-      factory->GetFile(baseDirectory, base);
-      base->GetChild(path, file);
-   }
-   LogDefault(Logger::kVerbose, "%1 absolute path: %2", key, file->GetPath());
-   return file->GetPath();
-}
+
+private:
+   Config::View* const _root;
+   bool _readsPaths = true;
+   Ref<System::File> _baseDirectory;
+};
+
+}  // namespace
 
 void AppImpl::LoadPlugins() {
    Ref<Config::View> view;
@@ -110,32 +125,43 @@ void AppImpl::LoadPlugins() {
    if (!wanted || !root->GetChildren("plugins", names)) {
       return;
    }
+   const PluginFiles files(root);
    const PluginOrder order(root, names);
-   for (const std::string& name : order.Get()) {
+   for (size_t number = 0; number < order.Get().size(); ++number) {
+      const std::string& name = order.Get()[number];
       LogDefault(Logger::kInfo, "Trying %1", name);
-      const std::string key = "plugins/" + name;
       bool isEnabled = true;
-      root->Get(key + "/enabled", isEnabled);
+      root->Get("plugins/" + name + "/enabled", isEnabled);
       if (!isEnabled) {
          continue;
       }
-      const std::string path = FindPluginFile(root, key);
+      const std::string path = files.Find(name, number);
       Ref<Plugin> plugin;
       try {
          LoadPlugin(path, GetEntryName(root, name), plugin);
-      } catch (const NotFoundException&) {
+      } catch (const NotFoundException& error) {
          if (path.empty()) {
             throw;
          }
-         // A library with a single plugin may export it under this name.
-         constexpr char kCommonEntry[] = "TarvexPluginEntry";
-         LogDefault(Logger::kVerbose, "NotFound, reload: Plugin %1 absolute path: %2", kCommonEntry,
-                    path);
-         LoadPlugin(path, kCommonEntry, plugin);
+         LoadCommonPlugin(path, error, plugin);
       }
       if (plugin) {
          _loadedPlugins.push_back(plugin);
       }
+   }
+}
+
+void AppImpl::LoadCommonPlugin(const std::string& path, const NotFoundException& reason,
+                               Ref<Plugin>& out) {
+   constexpr char kCommonEntry[] = "TarvexPluginEntry";
+   LogDefault(Logger::kVerbose, "NotFound, reload: Plugin %1 absolute path: %2", kCommonEntry,
+              path);
+   try {
+      LoadPlugin(path, kCommonEntry, out);
+   } catch (const NotFoundException&) {
+      // This one only tells that the common entry is missing as well.
+      LogDefault(Logger::kError, "Cannot load a plugin from %1: %2", path, reason.what());
+      throw;
    }
 }
 

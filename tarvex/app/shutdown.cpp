@@ -6,7 +6,10 @@
 #include "tarvex/app/impersonation_manager.h"
 #include "tarvex/app/init_app.h"
 #include "tarvex/app/plugin.h"
+#include "tarvex/core/functor.h"
 #include "tarvex/logging/background_jobs.h"
+#include "tarvex/platform/thread.h"
+#include "tarvex/system/clock.h"
 #include "tarvex/system/exit.h"
 
 namespace Tarvex::Service {
@@ -15,11 +18,32 @@ namespace {
 
 constexpr int64_t kSecond = 1'000'000;
 constexpr int32_t kDefaultWaitSeconds = 15;
+constexpr int64_t kReminderInterval = 10 * kSecond;
 
 constinit std::atomic<bool> alertsOnMissingQuickExit{true};
 constinit std::atomic<bool> quickExitsAtExit{true};
 
+// The thread in Shutdown; 0 for none.
+constinit std::atomic<uint32_t> endingThread{0};
+
+// Takes the end of the application upon the calling thread. False when one is at it already. Only
+// main waits for that one, since the process ends when main returns; a plugin or the pool may wait
+// for any other thread.
+bool BeginToEnd() {
+   const uint32_t self = Platform::ThreadId();
+   uint32_t other = 0;
+   while (!endingThread.compare_exchange_strong(other, self)) {
+      if (other == self || !Platform::IsMainThread()) {
+         return false;
+      }
+      Platform::SleepMilliseconds(10);
+      other = 0;
+   }
+   return true;
+}
+
 void OnExit() {
+   BeginToEnd();
    if (alertsOnMissingQuickExit) {
       LogDefault(Logger::kWarning,
                  "This application is not using QuickExit(). The exit code will be set to 0.");
@@ -41,6 +65,18 @@ int32_t ReadWaitSeconds(Config* config) {
    return seconds;
 }
 
+// However long it takes: the plugin may have to save what it has. The log says what the process
+// still waits for.
+void WaitForPlugin(const std::string& name, Plugin* plugin) {
+   int64_t reminder = System::GetMonotonicTime() + kReminderInterval;
+   while (!plugin->WaitForStop(kSecond)) {
+      if (System::GetMonotonicTime() >= reminder) {
+         LogDefault(Logger::kWarning, "Still waiting for the plugin %1 to stop", name);
+         reminder += kReminderInterval;
+      }
+   }
+}
+
 }  // namespace
 
 void SetExitPolicy(bool alert, bool quickExit) {
@@ -60,15 +96,16 @@ bool GetAlertOnMissingQuickExit() {
 // Other threads may call the application until the very end, so nothing is released: the process
 // ends with it all.
 void AppImpl::Shutdown() {
-   if (!GetThreadPool()) {
+   if (!GetThreadPool() || !BeginToEnd()) {
       return;
    }
+   // When a plugin throws, the process goes on.
+   const ScopeGuard over([] { endingThread = 0; });
    const int32_t seconds = ReadWaitSeconds(GetConfig());
    PluginMap plugins;
    GetPlugins(plugins);
    for (const auto& [name, plugin] : plugins) {
-      while (!plugin.first->WaitForStop(kSecond)) {
-      }
+      WaitForPlugin(name, plugin.first.Get());
    }
    System::StopBackgroundJobs();
    if (!GetThreadPool()->StopAndWait(seconds * kSecond)) {

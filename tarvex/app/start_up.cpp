@@ -12,6 +12,7 @@
 #include "tarvex/app/stack_tracer.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/logging/background_jobs.h"
+#include "tarvex/platform/process.h"
 #include "tarvex/platform/symbols.h"
 #include "tarvex/system/exit.h"
 #include "tarvex/system/process_info.h"
@@ -152,6 +153,7 @@ void AppImpl::Init(Config* config) {
    if (!_state.compare_exchange_strong(created, AppState::kInitialising)) {
       throw AlreadyInitializedException();
    }
+   Platform::IgnoreBrokenPipes();
    _config.Set(config);
    Ref<Config::View> view;
    config->GetRootView(view);

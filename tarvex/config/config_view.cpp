@@ -7,6 +7,7 @@
 
 #include "tarvex/core/constants.h"
 #include "tarvex/core/exception.h"
+#include "tarvex/core/logger.h"
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/platform/numeric_locale.h"
@@ -130,6 +131,8 @@ bool ConfigBase::ViewBase::Read(std::string_view key, T& out) const {
       fault = Convert(*text, out);
    }
    if (fault) {
+      const std::string path = _path + "/" + std::string(key);
+      LogDefault(Logger::kWarning, "%1: %2", path.substr(path.find_first_not_of('/')), fault);
       throw NumberFormatException(fault);
    }
    return true;

@@ -64,6 +64,14 @@ int GetProcessId() {
    return getpid();
 }
 
+void IgnoreBrokenPipes() {
+   struct sigaction action {};
+   if (sigaction(SIGPIPE, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
+      action.sa_handler = SIG_IGN;
+      sigaction(SIGPIPE, &action, nullptr);
+   }
+}
+
 ProcessExistence FindProcess(int id) {
    if (id <= 0) {
       return ProcessExistence::kGone;

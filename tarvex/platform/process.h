@@ -10,6 +10,10 @@ namespace Tarvex::Platform {
 
 TARVEX_API int GetProcessId();
 
+// A reader that closes a pipe makes writing to it fail, and does not end the process. Programs that
+// SpawnProcess starts are as usual. A host that handles the signal itself goes on doing so.
+void IgnoreBrokenPipes();
+
 enum class ProcessExistence { kGone = 0, kExists = 1, kUnknown = 2 };
 
 // A process that has ended counts as gone, also while its parent has yet to collect it.

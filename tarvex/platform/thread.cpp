@@ -54,6 +54,10 @@ uint32_t ThreadId() {
    return threadId;
 }
 
+bool IsMainThread() {
+   return gettid() == getpid();
+}
+
 void YieldThread() {
    sched_yield();
 }

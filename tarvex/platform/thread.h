@@ -13,6 +13,9 @@ namespace Tarvex::Platform {
 // once a thread.
 TARVEX_API uint32_t ThreadId();
 
+// Whether the calling thread runs main. When that returns, the process ends.
+bool IsMainThread();
+
 // Gives up the rest of the time slice.
 void YieldThread();
 
