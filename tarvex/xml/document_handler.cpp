@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "tarvex/core/app.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/xml/node_impl.h"
@@ -35,18 +37,23 @@ public:
    void EndDocument() override {
       _open = nullptr;
       _document = nullptr;
-      _text = std::string();  // an idle handler keeps no memory
+      // An idle handler keeps no memory.
+      _text.clear();
+      _text.shrink_to_fit();
+      _attributes.clear();
+      _attributes.shrink_to_fit();
    }
 
    void StartElement(const std::string& name, int32_t line, int32_t column,
                      const char** attributes) override {
       CountNode(name.size());
-      auto* element = new ElementNodeImpl(name, line, column, attributes);
-      Ref<NodeImpl> node(element);
-      for (const auto& [attribute, value] : element->AllAttributes()) {
+      _attributes.clear();
+      for (; *attributes; attributes += 2) {
+         const auto& [attribute, value] = _attributes.emplace_back(attributes[0], attributes[1]);
          CountChars(attribute.size() + value.size());
       }
-      Add(std::move(node), true);
+      std::sort(_attributes.begin(), _attributes.end());
+      Add(new ElementNodeImpl(name, line, column, _attributes), true);
    }
    void EndElement(const std::string&) override { Leave(); }
 
@@ -148,7 +155,8 @@ private:
    DocumentImpl* _document = nullptr;
    NodeImpl* _open = nullptr;  // the innermost node that still takes children
    std::string _text;          // what has come of the text that is not in the tree yet
-   int64_t _depth = 0;         // open nodes, without the document
+   ElementNodeImpl::ParsedAttributes _attributes;  // of the element that begins; reused
+   int64_t _depth = 0;                             // open nodes, without the document
    int64_t _nodes = 0;
    uint64_t _chars = 0;
    bool _restricted = false;

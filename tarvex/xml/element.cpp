@@ -12,6 +12,15 @@ bool NameLess(const ElementNodeImpl::Attributes::value_type& attribute, std::str
    return attribute.first < name;
 }
 
+std::string_view PrefixOf(std::string_view qualifiedName) {
+   const size_t colon = qualifiedName.find(':');
+   return colon == std::string_view::npos ? std::string_view() : qualifiedName.substr(0, colon);
+}
+
+std::string_view LocalNameOf(std::string_view qualifiedName) {
+   return qualifiedName.substr(qualifiedName.find(':') + 1);  // all of it without a colon
+}
+
 }  // namespace
 
 std::string NamespaceDeclaration(const std::string& prefix) {
@@ -24,23 +33,13 @@ std::string NamespaceDeclaration(const std::string& prefix) {
 }
 
 ElementNodeImpl::ElementNodeImpl(std::string_view qualifiedName, int32_t line, int32_t column,
-                                 const char** attributes)
-      : NodeImpl(kElement), _line(line), _column(column) {
-   const size_t colon = qualifiedName.find(':');
-   if (colon != std::string_view::npos) {
-      _prefix = qualifiedName.substr(0, colon);
-   }
-   _name = qualifiedName.substr(colon + 1);  // all of it when there is no colon
-   size_t count = 0;
-   while (attributes[2 * count]) {
-      ++count;
-   }
-   _attributes.reserve(count);
-   for (size_t i = 0; i < count; ++i) {
-      _attributes.emplace_back(attributes[2 * i], attributes[2 * i + 1]);
-   }
-   std::sort(_attributes.begin(), _attributes.end());
-}
+                                 const ParsedAttributes& attributes)
+      : NodeImpl(kElement),
+        _attributes(attributes.begin(), attributes.end()),
+        _prefix(PrefixOf(qualifiedName)),
+        _name(LocalNameOf(qualifiedName)),
+        _line(line),
+        _column(column) {}
 
 void ElementNodeImpl::CheckChild(NodeImpl* child) {
    if (child->Type() == kDocument || child->Type() == kProcessingInstruction) {

@@ -81,12 +81,13 @@ public:
    using Attributes = std::vector<std::pair<std::string, std::string>,
                                   NodeAllocator<std::pair<std::string, std::string>>>;
 
+   // The same as the parser has them; they differ in their names.
+   using ParsedAttributes = std::vector<std::pair<std::string_view, std::string_view>>;
+
    ElementNodeImpl(const std::string& prefix, const std::string& localName)
          : NodeImpl(kElement), _prefix(prefix), _name(localName) {}
-   // An element as the parser reports it: a qualified name, and a null-terminated array of
-   // attribute names and values whose names differ.
    ElementNodeImpl(std::string_view qualifiedName, int32_t line, int32_t column,
-                   const char** attributes);
+                   const ParsedAttributes& attributes);
 
    using NodeImpl::AppendChild;
    void AppendChild(TextNode* child) override { NodeImpl::AppendChild(static_cast<Node*>(child)); }
