@@ -113,7 +113,6 @@ public:
 
    const std::string& Prefix() const { return _prefix; }
    const std::string& Name() const { return _name; }
-   const Attributes& AllAttributes() const { return _attributes; }
    // Null when there is none.
    const std::string* FindAttribute(std::string_view name) const;
 

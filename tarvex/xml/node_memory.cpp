@@ -8,12 +8,12 @@ namespace Tarvex::Xml {
 
 namespace {
 
-// One node that lives on keeps its block, so blocks are small. The address sanitizer needs each
-// node in an allocation of its own.
+// One node that lives on keeps its block, so a block holds a dozen or so. The address sanitizer
+// needs each node in an allocation of its own.
 #ifdef __SANITIZE_ADDRESS__
 constexpr size_t kBlockSize = 0;
 #else
-constexpr size_t kBlockSize = 8000;
+constexpr size_t kBlockSize = 2000;
 #endif
 
 // Stands for the thread that still fills the block.

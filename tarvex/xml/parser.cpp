@@ -16,7 +16,7 @@ namespace {
 using Service::LogDefault;
 using Service::Logger;
 
-constexpr int32_t kPieceSize = 10240;
+constexpr int32_t kPieceSize = 32 * 1024;
 
 // The C library's parser keeps all memory that it has ever needed. One that has read more than this
 // is not used again, since idle parsers live long.
