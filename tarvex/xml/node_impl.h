@@ -7,6 +7,7 @@
 
 #include "tarvex/xml/node.h"
 #include "tarvex/xml/node_memory.h"
+#include "tarvex/xml/output.h"
 
 namespace Tarvex::Xml {
 
@@ -61,7 +62,7 @@ protected:
 
 private:
    // Writes what stands before the children; for a node that is no element or document, all of it.
-   virtual void WriteBegin(Writer* writer, int32_t indent) = 0;
+   virtual void WriteBegin(Output& output, int32_t indent) = 0;
 
    // Links a child without a parent in front of `before`, or as the last.
    void Link(Ref<NodeImpl> child, NodeImpl* before);
@@ -117,7 +118,7 @@ public:
    const std::string* FindAttribute(std::string_view name) const;
 
 private:
-   void WriteBegin(Writer* writer, int32_t indent) override;
+   void WriteBegin(Output& output, int32_t indent) override;
 
    Attributes _attributes;
    std::string _prefix;
@@ -144,7 +145,7 @@ protected:
    void ChildRemoved(NodeImpl* child) override;
 
 private:
-   void WriteBegin(Writer* writer, int32_t indent) override;
+   void WriteBegin(Output& output, int32_t indent) override;
 
    Ref<ElementNodeImpl> _root;
    std::string _version;
@@ -162,7 +163,7 @@ public:
    void CheckChild(NodeImpl* child) override;
 
 private:
-   void WriteBegin(Writer* writer, int32_t indent) override;
+   void WriteBegin(Output& output, int32_t indent) override;
 
    std::string _text;
 };
@@ -173,7 +174,7 @@ public:
    void CheckChild(NodeImpl* child) override;
 
 private:
-   void WriteBegin(Writer* writer, int32_t indent) override;
+   void WriteBegin(Output& output, int32_t indent) override;
 };
 
 class CommentNodeImpl : public NodeImpl, public virtual CommentNode {
@@ -186,7 +187,7 @@ public:
    void CheckChild(NodeImpl* child) override;
 
 private:
-   void WriteBegin(Writer* writer, int32_t indent) override;
+   void WriteBegin(Output& output, int32_t indent) override;
 
    std::string _text;
 };
@@ -203,7 +204,7 @@ public:
    void CheckChild(NodeImpl* child) override;
 
 private:
-   void WriteBegin(Writer* writer, int32_t indent) override;
+   void WriteBegin(Output& output, int32_t indent) override;
 
    std::string _target;
    std::string _data;

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <array>
 #include <string_view>
 
@@ -11,26 +12,22 @@ namespace Tarvex::Xml {
 
 namespace {
 
-void Put(Writer* writer, std::string_view text) {
-   if (!text.empty()) {
-      writer->Write(text.data(), static_cast<int32_t>(text.size()));
-   }
-}
-
-void PutIndent(Writer* writer, int32_t level) {
+void PutIndent(Output& output, int32_t level) {
    static constexpr std::string_view kSpaces =
          "                                                                ";
-   for (int64_t left = int64_t{2} * level; left > 0; left -= kSpaces.size()) {
-      Put(writer, kSpaces.substr(0, left));
+   // Without an end, a deep document from outside would grow with the square of its depth.
+   constexpr int32_t kDeepest = 256;
+   for (int32_t left = 2 * std::min(level, kDeepest); left > 0; left -= kSpaces.size()) {
+      output.Put(kSpaces.substr(0, left));
    }
 }
 
-void PutName(Writer* writer, const ElementNodeImpl* element) {
+void PutName(Output& output, const ElementNodeImpl* element) {
    if (!element->Prefix().empty()) {
-      Put(writer, element->Prefix());
-      Put(writer, ":");
+      output.Put(element->Prefix());
+      output.Put(":");
    }
-   Put(writer, element->Name());
+   output.Put(element->Name());
 }
 
 struct Escape {
@@ -72,17 +69,17 @@ constexpr Escapes MakeEscapes(bool isAttribute) {
 constexpr Escapes kTextEscapes = MakeEscapes(false);
 constexpr Escapes kAttributeEscapes = MakeEscapes(true);
 
-void PutEscaped(Writer* writer, std::string_view text, const Escapes& escapes) {
+void PutEscaped(Output& output, std::string_view text, const Escapes& escapes) {
    size_t begin = 0;
    for (size_t i = 0; i < text.size(); ++i) {
       const Escape& escape = escapes[static_cast<uint8_t>(text[i])];
       if (escape.length > 0) [[unlikely]] {
-         Put(writer, text.substr(begin, i - begin));
-         Put(writer, std::string_view(escape.text, escape.length));
+         output.Put(text.substr(begin, i - begin));
+         output.Put(std::string_view(escape.text, escape.length));
          begin = i + 1;
       }
    }
-   Put(writer, text.substr(begin));
+   output.Put(text.substr(begin));
 }
 
 // Whether the children of the element stand on lines of their own.
@@ -94,18 +91,21 @@ bool BreaksLines(const NodeImpl* element, int32_t indent) {
 }  // namespace
 
 void WriteText(Writer* writer, const std::string& text) {
-   PutEscaped(writer, text, kTextEscapes);
+   Output output(writer);
+   PutEscaped(output, text, kTextEscapes);
+   output.Flush();
 }
 
 void NodeImpl::Write(Writer* writer, int32_t indent) {
+   Output output(writer);
    NodeImpl* node = this;
    int32_t level = indent < 0 ? -1 : indent;
    while (true) {
-      node->WriteBegin(writer, level);
+      node->WriteBegin(output, level);
       const bool isElement = node->_type == kElement;
       if (node->_firstChild && (isElement || node->_type == kDocument)) {
          if (BreaksLines(node, level)) {
-            Put(writer, "\n");
+            output.Put("\n");
          }
          level += isElement && level >= 0 ? 1 : 0;
          node = node->_firstChild.Get();
@@ -118,7 +118,7 @@ void NodeImpl::Write(Writer* writer, int32_t indent) {
          const int32_t parentLevel = level - (parentIsElement && level >= 0 ? 1 : 0);
          const bool breaks = BreaksLines(parent, parentLevel);
          if (breaks) {
-            Put(writer, "\n");
+            output.Put("\n");
          }
          if (node->_nextSibling) {
             node = node->_nextSibling.Get();
@@ -126,74 +126,81 @@ void NodeImpl::Write(Writer* writer, int32_t indent) {
          }
          if (parentIsElement) {
             if (breaks) {
-               PutIndent(writer, parentLevel);
+               PutIndent(output, parentLevel);
             }
-            Put(writer, "</");
-            PutName(writer, static_cast<ElementNodeImpl*>(parent));
-            Put(writer, ">");
+            output.Put("</");
+            PutName(output, static_cast<ElementNodeImpl*>(parent));
+            output.Put(">");
          }
          node = parent;
          level = parentLevel;
       }
       if (node == this) {
-         return;
+         break;
       }
    }
+   output.Flush();
 }
 
-void ElementNodeImpl::WriteBegin(Writer* writer, int32_t indent) {
-   PutIndent(writer, indent);
-   Put(writer, "<");
-   PutName(writer, this);
+void ElementNodeImpl::WriteBegin(Output& output, int32_t indent) {
+   PutIndent(output, indent);
+   output.Put("<");
+   PutName(output, this);
    for (const auto& [name, value] : _attributes) {
-      Put(writer, " ");
-      Put(writer, name);
-      Put(writer, "=\"");
-      PutEscaped(writer, value, kAttributeEscapes);
-      Put(writer, "\"");
+      output.Put(" ");
+      output.Put(name);
+      output.Put("=\"");
+      PutEscaped(output, value, kAttributeEscapes);
+      output.Put("\"");
    }
-   Put(writer, FirstChild() ? ">" : "/>");
+   output.Put(FirstChild() ? ">" : "/>");
 }
 
-void DocumentImpl::WriteBegin(Writer* writer, int32_t) {
+void DocumentImpl::WriteBegin(Output& output, int32_t) {
    if (!_root) {
       throw InvalidStateException("No root - no doc.");
    }
    if (_version.empty()) {
       return;
    }
-   Print(writer, "<?xml version=\"%1\"", _version);
+   output.Put("<?xml version=\"");
+   output.Put(_version);
    if (!_encoding.empty()) {
       // The tree holds UTF-8, whatever the document that it came from was written in.
       const bool isUtf8 = StringUtil::CompareIgnoringCase(_encoding, "UTF-8") == 0;
-      Print(writer, " encoding=\"%1\"", isUtf8 ? _encoding : "UTF-8");
+      output.Put("\" encoding=\"");
+      output.Put(isUtf8 ? std::string_view(_encoding) : "UTF-8");
    }
-   Put(writer, "?>\n");
+   output.Put("\"?>\n");
 }
 
-void TextNodeImpl::WriteBegin(Writer* writer, int32_t) {
-   PutEscaped(writer, _text, kTextEscapes);
+void TextNodeImpl::WriteBegin(Output& output, int32_t) {
+   PutEscaped(output, _text, kTextEscapes);
 }
 
-void CDataNodeImpl::WriteBegin(Writer* writer, int32_t) {
-   Put(writer, kCDataBegin);
+void CDataNodeImpl::WriteBegin(Output& output, int32_t) {
+   output.Put(kCDataBegin);
    for (NodeImpl* child = FirstChild(); child; child = child->NextSibling()) {
-      Put(writer, static_cast<TextNodeImpl*>(child)->GetText());
+      output.Put(static_cast<TextNodeImpl*>(child)->GetText());
    }
-   Put(writer, kCDataEnd);
+   output.Put(kCDataEnd);
 }
 
-void CommentNodeImpl::WriteBegin(Writer* writer, int32_t indent) {
-   PutIndent(writer, indent);
-   Put(writer, "<!--");
-   Put(writer, _text);
+void CommentNodeImpl::WriteBegin(Output& output, int32_t indent) {
+   PutIndent(output, indent);
+   output.Put("<!--");
+   output.Put(_text);
    // In an element, a line break would be a text of its own.
    const bool isInElement = Parent() && Parent()->Type() == kElement;
-   Put(writer, indent < 0 && isInElement ? "-->" : "-->\n");
+   output.Put(indent < 0 && isInElement ? "-->" : "-->\n");
 }
 
-void ProcessingInstructionNodeImpl::WriteBegin(Writer* writer, int32_t) {
-   Print(writer, "<?%1 %2?>", _target, _data);
+void ProcessingInstructionNodeImpl::WriteBegin(Output& output, int32_t) {
+   output.Put("<?");
+   output.Put(_target);
+   output.Put(" ");
+   output.Put(_data);
+   output.Put("?>");
 }
 
 }  // namespace Tarvex::Xml
