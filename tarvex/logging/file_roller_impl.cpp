@@ -14,7 +14,6 @@
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/impersonation.h"
 #include "tarvex/platform/path.h"
-#include "tarvex/platform/process.h"
 #include "tarvex/system/file_stream.h"
 
 namespace Tarvex::System {
@@ -253,20 +252,10 @@ void FileRollerImpl::Compress(const Member& member, int64_t retryDelay) {
    }
 }
 
-// Replaces the link in one step. A file of the user's that has the name stays.
+// A file of the user's that has the name stays.
 void FileRollerImpl::LinkPlainName() {
-   const std::string path = Platform::JoinPath(_directory, _plainName);
-   Platform::FileStatus status;
-   if (Platform::GetFileStatus(path, status, false) && status.type != Platform::FileType::kLink) {
-      return;
-   }
-   const std::string temporary =
-         ASPrint("%1.%2.new", path, static_cast<int64_t>(Platform::GetProcessId()));
-   Platform::RemoveFile(temporary);
-   if (Platform::CreateLink(_prefix + std::to_string(_lastNumber) + _extension, temporary) &&
-       !Platform::RenameFile(temporary, path, true)) {
-      Platform::RemoveFile(temporary);
-   }
+   Platform::ReplaceLink(_prefix + std::to_string(_lastNumber) + _extension,
+                         Platform::JoinPath(_directory, _plainName));
 }
 
 }  // namespace Tarvex::System

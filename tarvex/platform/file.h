@@ -137,6 +137,9 @@ TARVEX_API bool RemoveTree(const std::string& path);
 
 TARVEX_API bool ReadLink(const std::string& path, std::string& target);
 TARVEX_API bool CreateLink(const std::string& target, const std::string& path);
+// The same where a link may be already: it serves until the new one does. Anything else stays,
+// which is error 183.
+TARVEX_API bool ReplaceLink(const std::string& target, const std::string& path);
 
 // The path without links, "." and "..", in native form. The path must exist.
 TARVEX_API bool GetRealPath(const std::string& path, std::string& real);

@@ -33,8 +33,7 @@ public:
    virtual bool IsLink() = 0;
    virtual int64_t GetSize() = 0;
    virtual void GetModificationTime(DateTime& out) = 0;
-   // Makes `linkPath` a symbolic link to this file; `replace` allows one that is there already.
-   virtual bool MakeLink(const std::string& linkPath, bool replace) = 0;
+   virtual void ReservedOperation() = 0;  // NotSupportedException
    virtual bool RemoveFile() = 0;
    virtual std::string GetPath() = 0;
    virtual bool IsAbsolute() = 0;
@@ -60,7 +59,8 @@ public:
    virtual bool Rename(const std::string& newPath) = 0;
    // The same, but this object keeps its path; null on failure.
    virtual Ref<File> RenameTo(const std::string& newPath) = 0;
-   virtual bool ReservedFlag() = 0;
+   // Makes `linkPath` a symbolic link to this file; `replace` allows one that is there already.
+   virtual bool MakeLink(const std::string& linkPath, bool replace) = 0;
    virtual uint64_t GetTotalSpace() = 0;
    virtual uint64_t GetFreeSpace() = 0;
    // Entries whose names match one of the glob patterns.

@@ -2,7 +2,6 @@
 
 #include <cctype>
 
-#include "tarvex/core/print_formatter.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/file/path.h"
 #include "tarvex/lib/file/safe_directory.h"
@@ -11,7 +10,6 @@
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/path.h"
-#include "tarvex/platform/process.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex::System {
@@ -80,27 +78,6 @@ void FileImpl::GetModificationTime(DateTime& out) {
    const int64_t seconds =
          Platform::GetFileStatus(_fullPath, status) ? status.modified / 1'000'000'000 : 0;
    out = DateTimeFromUtc(seconds * 1'000'000, true);
-}
-
-bool FileImpl::MakeLink(const std::string& linkPath, bool replace) {
-   Platform::FileStatus status;
-   if (!replace || !Platform::GetFileStatus(linkPath, status, false) ||
-       status.type != Platform::FileType::kLink) {
-      return Platform::CreateLink(_fullPath, linkPath);
-   }
-   // In one step: the old link serves until the new one does.
-   const std::string temporary =
-         ASPrint("%1.%2.new", linkPath, static_cast<int64_t>(Platform::GetProcessId()));
-   Platform::RemoveFile(temporary);
-   if (!Platform::CreateLink(_fullPath, temporary)) {
-      return false;
-   }
-   if (!Platform::RenameFile(temporary, linkPath, true)) {
-      const SystemErrorProtector reason;
-      Platform::RemoveFile(temporary);
-      return false;
-   }
-   return true;
 }
 
 bool FileImpl::RemoveFile() {
@@ -208,6 +185,11 @@ bool FileImpl::Rename(const std::string& newPath) {
 
 Ref<File> FileImpl::RenameTo(const std::string& newPath) {
    return Platform::RenameFile(_fullPath, newPath, false) ? MakeFile(newPath) : nullptr;
+}
+
+bool FileImpl::MakeLink(const std::string& linkPath, bool replace) {
+   return replace ? Platform::ReplaceLink(_fullPath, linkPath)
+                  : Platform::CreateLink(_fullPath, linkPath);
 }
 
 std::pair<uint64_t, uint64_t> FileImpl::GetSpace() {

@@ -18,7 +18,7 @@ public:
    bool IsLink() override;
    int64_t GetSize() override;
    void GetModificationTime(DateTime& out) override;
-   bool MakeLink(const std::string& linkPath, bool replace) override;
+   void ReservedOperation() override { throw NotSupportedException(); }
    bool RemoveFile() override;
    std::string GetPath() override { return _fullPath; }
    bool IsAbsolute() override;
@@ -39,7 +39,7 @@ public:
    void CreateTempFile(Ref<File>& out) override;
    bool Rename(const std::string& newPath) override;
    Ref<File> RenameTo(const std::string& newPath) override;
-   bool ReservedFlag() override { return true; }
+   bool MakeLink(const std::string& linkPath, bool replace) override;
    uint64_t GetTotalSpace() override;
    uint64_t GetFreeSpace() override;
    void Find(const std::vector<std::string>& patterns, int32_t flags, int64_t maxCount,

@@ -1,6 +1,7 @@
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/path.h"
+#include "tarvex/platform/thread.h"
 
 namespace Tarvex::Platform {
 
@@ -26,6 +27,24 @@ bool ResolveFile(const std::string& path, std::string& real) {
       next = IsAbsolutePath(target) ? target : JoinPath(directory, target);
    }
    return Fail(kErrorInvalidParameter);
+}
+
+bool ReplaceLink(const std::string& target, const std::string& path) {
+   FileStatus status;
+   if (!GetFileStatus(path, status, false) || status.type != FileType::kLink) {
+      return CreateLink(target, path);
+   }
+   const std::string temporary = path + '.' + std::to_string(ThreadId()) + ".new";
+   RemoveFile(temporary);
+   if (!CreateLink(target, temporary)) {
+      return false;
+   }
+   if (RenameFile(temporary, path, true)) {
+      return true;
+   }
+   const int32_t error = GetLastError();
+   RemoveFile(temporary);
+   return Fail(error);
 }
 
 }  // namespace Tarvex::Platform
