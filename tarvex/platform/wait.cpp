@@ -17,6 +17,10 @@ int32_t WaitForDescriptors(Watched* watched, int32_t count, int64_t timeout) {
    using namespace std::chrono;
    std::vector<pollfd> entries(count);
    for (int32_t i = 0; i < count; ++i) {
+      if (watched[i].descriptor < 0) {  // the system would take no notice of it
+         Fail(kErrorInvalidHandle);
+         return -1;
+      }
       entries[i].fd = watched[i].descriptor;
       entries[i].events = watched[i].forWriting ? POLLOUT : POLLIN;
    }
@@ -38,6 +42,10 @@ int32_t WaitForDescriptors(Watched* watched, int32_t count, int64_t timeout) {
       return -1;
    }
    for (int32_t i = 0; i < count; ++i) {
+      if (entries[i].revents & POLLNVAL) {
+         Fail(kErrorInvalidHandle);
+         return -1;
+      }
       watched[i].ready = entries[i].revents != 0;
    }
    return found;

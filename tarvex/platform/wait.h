@@ -10,11 +10,11 @@ namespace Tarvex::Platform {
 struct Watched {
    int32_t descriptor;
    bool forWriting;  // wait until it can be written, else until it can be read
-   bool ready;       // the answer; also true for a descriptor that is broken, closed or at its end
+   bool ready;       // the answer; also true for a descriptor that is broken or at its end
 };
 
 // Waits until one is ready or the time has passed: microseconds, negative for no limit. Returns how
-// many are ready, -1 when the system refuses.
+// many are ready, -1 when one is no open descriptor or the system refuses.
 int32_t WaitForDescriptors(Watched* watched, int32_t count, int64_t timeout);
 
 // A descriptor that can be read from the moment it is signalled until it is cleared. -1 when the

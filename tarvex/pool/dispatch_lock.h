@@ -3,6 +3,8 @@
 #include <atomic>
 #include <cstdint>
 
+#include "tarvex/platform/thread.h"
+
 namespace Tarvex::System {
 
 // The lock of the dispatcher: held for well under a microsecond, so a thread spins before it
@@ -20,7 +22,7 @@ public:
          if (_state.load(std::memory_order_relaxed) == kFree && try_lock()) {
             return;
          }
-         __builtin_ia32_pause();
+         Platform::SpinPause();
       }
       while (_state.exchange(kAwaited) != kFree) {
          _state.wait(kAwaited);

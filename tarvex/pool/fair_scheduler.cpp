@@ -138,9 +138,18 @@ bool FairScheduler::TryAdmit(PriorityInfo& level) {
    return true;
 }
 
+void FairScheduler::UpdateBlocked(QueueSchedule& queue) {
+   const bool isBlocked = !queue.pending.IsEmpty() || (queue.serial && queue.runningWeight > 0);
+   if (queue.isBlocked.load(std::memory_order_relaxed) != isBlocked) {
+      queue.isBlocked = isBlocked;
+      _unblocked |= !isBlocked;
+   }
+}
+
 void FairScheduler::Enqueue(QueueSchedule& queue, WorkItem* item) {
    const bool wasEmpty = queue.pending.IsEmpty();
    queue.pending.Append(item);
+   UpdateBlocked(queue);
    if (!wasEmpty) {
       return;
    }
@@ -162,9 +171,7 @@ void FairScheduler::OnPosted(QueueSchedule& queue, WorkItem* item, WorkItemList&
       return;
    }
    queue.runningWeight = std::max(queue.runningWeight, 0) + queue.itemWeight;
-   if (queue.serial) {
-      queue.isOccupied = true;
-   }
+   UpdateBlocked(queue);
    out.Append(item);
 }
 
@@ -182,21 +189,17 @@ WorkItem* FairScheduler::TryGet(PriorityInfo& level) {
       level.Remove(queue);
    }
    level.SetRunningWeight(queue, weight);
-   if (queue.serial) {
-      queue.isOccupied = true;
-   }
+   UpdateBlocked(queue);
    return item;
 }
 
 void FairScheduler::OnCompleted(QueueSchedule& queue) {
    PriorityInfo& level = *queue.level;
    ++queue.executionCount;
-   if (queue.serial) {
-      queue.isOccupied = false;
-   }
    --_running;
    level.ChangePhase(-1);
    level.SetRunningWeight(queue, queue.runningWeight - queue.itemWeight);
+   UpdateBlocked(queue);
    if (queue.serial && !queue.pending.IsEmpty()) {
       level.Insert(queue);
    }

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <set>
+#include <utility>
 
 namespace Tarvex::System {
 
@@ -34,29 +35,27 @@ struct QueueSchedule {
    PriorityInfo* level = nullptr;
    bool serial = false;
    int32_t itemWeight = 1;
-   int32_t runningWeight =
-         0;                 // of the items admitted and not completed; -1: became ready with none
+   // Of the items admitted and not completed; -1: the queue became ready with none.
+   int32_t runningWeight = 0;
    uint32_t emptyMark = 0;  // the execution count when the pending items last ran out
    uint64_t executionCount = 0;
    WorkItemList pending;
-   // Of a serial queue: an item is admitted and not completed. Also read without the lock.
-   std::atomic<bool> isOccupied{false};
+   // An item posted now has to wait for others of the queue. Also read without the lock.
+   std::atomic<bool> isBlocked{false};
 
    bool isReady = false;
    ReadySet::iterator position;  // while the queue is ready
-   ReadySet::node_type
-         readyNode{};  // kept while it is not, so that becoming ready allocates nothing
+   // Kept while it is not, so that becoming ready allocates nothing.
+   ReadySet::node_type readyNode{};
 };
 
 // Decides which posted items may run, and when. Pure logic without threads, locks or log lines: its
 // user calls it under one lock, which a thread may need while it writes the log. The rules:
 // - a more urgent level (0 to 25) is always served before a less urgent one;
-// - within a level, the ready queue with the least running weight goes first; queues of equal
-// weight
-//   go in the order in which they became ready;
+// - within a level, the ready queue with the least running weight goes first, and of queues with
+//   equal weight the one that has been ready longest;
 // - an item is admitted while the running items and the threads reserved for more urgent levels
-// stay
-//   below the maximum, so that less urgent work never holds every worker; when nothing runs,
+//   stay below the maximum, so that less urgent work never holds every worker; when nothing runs,
 //   always;
 // - a serial queue has at most one item admitted.
 class FairScheduler {
@@ -77,6 +76,8 @@ public:
    void OnCompleted(QueueSchedule& queue);
    // Appends the waiting items that may run now.
    void Admit(WorkItemList& out);
+   // Whether a queue has stopped being blocked since the last call.
+   bool TakeUnblocked() { return std::exchange(_unblocked, false); }
 
 private:
    friend class PriorityInfo;
@@ -85,6 +86,7 @@ private:
    WorkItem* TryGet(PriorityInfo& level);
    void Enqueue(QueueSchedule& queue, WorkItem* item);
    int32_t GetReserve(PriorityInfo& level);
+   void UpdateBlocked(QueueSchedule& queue);
 
    const int32_t _reservationRatio;
    std::array<std::unique_ptr<PriorityInfo>, kLevels> _levels;
@@ -94,6 +96,7 @@ private:
    int32_t _validThrough = 0;   // the reservations cached in the levels up to this one are valid
    int32_t _running = 0;        // items admitted and not completed
    int32_t _maxThreads = 0;
+   bool _unblocked = false;
 };
 
 // One priority level.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <atomic>
-#include <list>
+#include <vector>
 
 #include "tarvex/core/lockable_impl.h"
 #include "tarvex/core/work_queue.h"
@@ -9,26 +9,31 @@
 
 namespace Tarvex::System {
 
-// One watched handle. Firing and cancelling exclude each other.
+// A handle and the work item that waits for it. The first of those who fire and cancel it gets the
+// work item.
 class PollableItem : public ObjectImpl {
 public:
-   PollableItem(uint32_t handle, int32_t kind, WorkQueue* queue, const Functor<void>& callback)
-         : _entry{static_cast<int32_t>(handle), kind}, _queue(queue), _callback(callback) {}
+   PollableItem(uint32_t handle, int32_t kind, WorkItem* work)
+         : _entry{static_cast<int32_t>(handle), kind}, _work(work) {}
 
    const WaitEntry& GetEntry() const { return _entry; }
-   bool HasFired() const { return _fired; }
-   // True for the one that comes first.
-   bool Fire() { return _fired.IfEqualWrite(false, true); }
-   void Post() { _queue->Post(_callback); }
+   bool IsDone() const { return !_work.load(); }
+   // Has the work run. Does nothing when the item is done.
+   void Fire();
+   // The work will not run; a worker destroys it. False when the item is done.
+   bool Cancel();
+
+protected:
+   ~PollableItem() override;
 
 private:
    const WaitEntry _entry;
-   const Ref<WorkQueue> _queue;
-   const Functor<void> _callback;
-   Atomic<bool> _fired;
+   std::atomic<WorkItem*> _work;
 };
 
-// The handles that one poll thread watches. Any thread may add and cancel.
+// The handles that one poll thread watches. Any thread may add and cancel. Nothing of a caller runs
+// on the poll thread, or is destroyed there: it may cancel another item of the container, and wait
+// for ever.
 class PollContainer : public WaitableObjectImpl {
 public:
    explicit PollContainer(ThreadControl* control);
@@ -41,15 +46,17 @@ public:
    // The poll thread's work until Stop.
    void Run();
 
+protected:
+   ~PollContainer() override;
+
 private:
    std::vector<Ref<PollableItem>> TakeSnapshot(std::vector<WaitEntry>& entries);
-   void Fire(PollableItem* item);
+   void DropBroken(const std::vector<Ref<PollableItem>>& items);
 
    const Ref<ThreadControl> _control;
    int32_t _waitHandle = 0;  // wakes the poll thread
    int32_t _signalHandle = 0;
-   std::list<Ref<PollableItem>> _items;
-   int32_t _pending = 0;  // items that have neither fired nor been cancelled
+   std::vector<Ref<PollableItem>> _items;
    uint64_t _passes = 0;  // how often the poll thread has left its wait
    bool _stopped = false;
 };

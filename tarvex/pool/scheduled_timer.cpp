@@ -1,43 +1,35 @@
 #include "tarvex/pool/scheduled_timer.h"
 
-#include <algorithm>
-#include <chrono>
+#include <utility>
 
 #include "tarvex/pool/work_item.h"
 
 namespace Tarvex::System {
 
-namespace {
-
-// A century: what a clock with nanoseconds can still add up.
-constexpr int64_t kMaxDelay = int64_t{100} * 366 * 24 * 3600 * 1'000'000;
-
-}  // namespace
-
-Ref<ScheduledItem> ScheduledTimer::Start(boost::asio::io_context& service, WorkItem* item,
+Ref<ScheduledItem> ScheduledTimer::Start(TimerQueue& timers, WorkItem* item,
                                          const Functor<void, ScheduledItem*>& callback,
                                          int64_t delay) {
-   Ref<ScheduledTimer> timer(new ScheduledTimer(service, item));
-   item->callback = [timer, callback] { callback(timer.Get()); };
-   timer->_timer.expires_after(std::chrono::microseconds(std::min(delay, kMaxDelay)));
-   timer->_timer.async_wait([timer](const boost::system::error_code&) { timer->Expire(); });
+   const Ref<ScheduledTimer> timer(new ScheduledTimer(timers, item, callback));
+   item->callback = [timer] { timer->Run(); };
+   timers.Add(timer->_delayed, delay);
    return timer;
 }
 
-void ScheduledTimer::Expire() {
-   if (WorkItem* item = _item.exchange(nullptr)) {
-      const Ref<WorkQueue> queue = item->queue;
-      queue->PostItem(item);
+void ScheduledTimer::Run() {
+   // Taken out, since whoever keeps the timer need not keep what the callback holds.
+   const auto callback = std::exchange(_callback, nullptr);
+   if (!_cancelled) {
+      callback(this);
    }
 }
 
 bool ScheduledTimer::Cancel() {
-   WorkItem* item = _item.exchange(nullptr);
+   WorkItem* item = _timers.Remove(_delayed);
    if (!item) {
       return false;
    }
-   _timer.cancel();
-   FreeWorkItem(item);
+   _cancelled = true;
+   PostToItsQueue(item);
    return true;
 }
 

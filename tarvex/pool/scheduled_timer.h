@@ -1,31 +1,31 @@
 #pragma once
 
-#include <atomic>
-#include <boost/asio/io_context.hpp>
-#include <boost/asio/steady_timer.hpp>
-
 #include "tarvex/pool/scheduled_item.h"
+#include "tarvex/pool/timer_queue.h"
 
 namespace Tarvex::System {
 
 // A call that runs on its queue once a delay has passed. Cancelling and running exclude each other.
 class ScheduledTimer : public ObjectImpl, public ScheduledItemMixin {
 public:
-   // Takes the empty item over, which is posted when the time has come. The delay is in
-   // microseconds.
-   static Ref<ScheduledItem> Start(boost::asio::io_context& service, WorkItem* item,
+   // Takes the empty item over. The delay is in microseconds.
+   static Ref<ScheduledItem> Start(TimerQueue& timers, WorkItem* item,
                                    const Functor<void, ScheduledItem*>& callback, int64_t delay);
 
+   // The item runs all the same, without the call: the caller may hold locks, or be held by the
+   // callback alone, so the callback is destroyed by a worker.
    bool Cancel() override;
 
 private:
-   ScheduledTimer(boost::asio::io_context& service, WorkItem* item)
-         : _timer(service), _item(item) {}
+   ScheduledTimer(TimerQueue& timers, WorkItem* item, const Functor<void, ScheduledItem*>& callback)
+         : _timers(timers), _delayed(item), _callback(callback) {}
 
-   void Expire();
+   void Run();
 
-   boost::asio::steady_timer _timer;
-   std::atomic<WorkItem*> _item;  // taken by whoever comes first: the time or the cancellation
+   TimerQueue& _timers;
+   DelayedItem _delayed;
+   Functor<void, ScheduledItem*> _callback;
+   bool _cancelled = false;  // written before the item is posted, read when it runs
 };
 
 }  // namespace Tarvex::System

@@ -1,21 +1,41 @@
 #include "tarvex/pool/thread_pool_fair.h"
 
 #include <algorithm>
+#include <boost/asio/steady_timer.hpp>
 #include <chrono>
+#include <memory>
 #include <thread>
 
 #include "tarvex/core/app.h"
-#include "tarvex/core/type_name.h"
 #include "tarvex/pool/work_item.h"
 #include "tarvex/pool/work_queue_impl.h"
 #include "tarvex/pool/work_scope.h"
 #include "tarvex/system/clock.h"
 #include "tarvex/system/thread_record.h"
+#include "tarvex/system/unhandled_exception.h"
 
 namespace Tarvex::System {
 
 using Service::Logger;
 using Service::LogTo;
+
+namespace {
+
+constexpr std::chrono::seconds kRetryInterval{1};
+
+}  // namespace
+
+// One loop that StopAndWait has to wait for.
+class ThreadPoolFair::LoopCount {
+public:
+   explicit LoopCount(ThreadPoolFair* pool) : _pool(pool) { ++_pool->_runningLoops; }
+   LoopCount(const LoopCount&) = delete;
+   LoopCount& operator=(const LoopCount&) = delete;
+   ~LoopCount() { --_pool->_runningLoops; }
+
+private:
+   const Ref<ThreadPoolFair> _pool;
+};
 
 // A thread of the pool while it runs one of the loops: enlisted, named and counted.
 class ThreadPoolFair::LoopThread {
@@ -52,8 +72,8 @@ ThreadPoolFair::ThreadPoolFair(Service::Config::View* view, ThreadControl* contr
         }()),
         _ioService(_settings.ioThreads),
         _ioWork(boost::asio::make_work_guard(_ioService)),
-        _dispatcher(_logger.Get(), _settings.reservationRatio,
-                    [this] { StartThread([this] { RunWorker(); }); }),
+        _timers(_ioService),
+        _dispatcher(_logger.Get(), _settings.reservationRatio, [this] { StartWorkerThread(); }),
         _workBinder(new ThreadPoolFairWorkBinder) {
    _threadControl->Configure(view);
 }
@@ -72,31 +92,50 @@ void ThreadPoolFair::Start() {
 }
 
 void ThreadPoolFair::StartThread(const Functor<void>& body) {
-   // Counted before the thread runs, so that a stop waits for it.
-   ++_runningLoops;
+   // Counted first: either the pool is seen to have stopped, or StopAndWait sees the loop.
+   const auto count = std::make_shared<LoopCount>(this);
+   if (_stopped) {
+      return;
+   }
+   Ref<Thread> thread;
+   _threadControl->CreateThread([count, body] { body(); },
+                                static_cast<int32_t>(_settings.stackSizeKb), thread);
+}
+
+void ThreadPoolFair::StartWorkerThread() {
    try {
-      Ref<Thread> thread;
-      _threadControl->CreateThread(
-            [pool = Ref<ThreadPoolFair>(this), body] {
-               body();
-               --pool->_runningLoops;
-            },
-            static_cast<int32_t>(_settings.stackSizeKb), thread);
+      StartThread([this] { RunWorker(); });
    } catch (...) {
-      --_runningLoops;
+      // Work may wait for this one, so it is not left to the next item that comes.
+      const auto timer = std::make_shared<boost::asio::steady_timer>(_ioService, kRetryInterval);
+      timer->async_wait(
+            [this, timer](const boost::system::error_code&) { _dispatcher.RetryStart(); });
       throw;
    }
 }
 
-void ThreadPoolFair::SpawnInitialThreads(int32_t workers) {
-   if (!_threadsPending.exchange(false)) {
-      return;
-   }
-   for (int32_t i = 0; i < workers; ++i) {
-      _dispatcher.AddWorker();
-   }
+bool ThreadPoolFair::StartIoThreads() {
+   int32_t started = 0;
    for (int32_t i = 0; i < _settings.ioThreads; ++i) {
-      StartThread([this] { RunIo(); });
+      try {
+         StartThread([this] { RunIo(); });
+         ++started;
+      } catch (const Exception& exception) {
+         LogTo(_logger.Get(), Logger::kError, "Failed to start an I/O thread: %1",
+               static_cast<const Throwable*>(&exception));
+      }
+   }
+   return started > 0;
+}
+
+void ThreadPoolFair::SpawnInitialThreads(int32_t workers) {
+   _dispatcher.AddWorkers(workers);
+   if (!_threadsPending.exchange(false)) {
+      return;  // another thread is at it
+   }
+   if (!StartIoThreads()) {
+      _threadsPending = true;  // the next work tries again
+      return;
    }
    LogTo(_logger.Get(), Logger::kInfo,
          "Thread pool fair initial threads spawned. IO: %1, Min workers: %2, Max workers: %3, "
@@ -106,17 +145,18 @@ void ThreadPoolFair::SpawnInitialThreads(int32_t workers) {
 }
 
 void ThreadPoolFair::Enqueue(WorkItem* item) {
-   if (_threadsPending.load(std::memory_order_relaxed)) [[unlikely]] {
-      SpawnInitialThreads(1);
-   }
+   EnsureThreads();
    _dispatcher.Post(item);
 }
 
-boost::asio::io_context& ThreadPoolFair::UseIoContext() {
-   if (_threadsPending.load(std::memory_order_relaxed)) [[unlikely]] {
-      SpawnInitialThreads(1);
-   }
+boost::asio::io_context& ThreadPoolFair::GetIoContext() {
+   EnsureThreads();
    return _ioService;
+}
+
+TimerQueue& ThreadPoolFair::GetTimers() {
+   EnsureThreads();
+   return _timers;
 }
 
 void ThreadPoolFair::RunIo() {
@@ -143,32 +183,24 @@ void ThreadPoolFair::RunWorker() {
 
 void ThreadPoolFair::RunItem(WorkItem* item) {
    const WorkScope scope(*item);
+   // Destroyed before the item is reported, whatever happens: only then may a serial queue go on.
+   const Functor<void> callback = std::exchange(item->callback, nullptr);
    if (!_settings.catchWorkItemExceptions) {
-      item->callback();
-      item->callback = nullptr;
+      callback();  // an exception ends the process, with the stack as it was
       return;
    }
    try {
-      item->callback();
-      item->callback = nullptr;
-      return;
-   } catch (const Throwable& exception) {
-      LogTo(_logger.Get(), Logger::kPanic, "Worker: Unhandled exception: %1", &exception);
-      exception.Dump();
-   } catch (const std::exception& exception) {
-      LogTo(_logger.Get(), Logger::kPanic, "Worker: Unhandled exception:\n%1, %2",
-            GetTypeName(typeid(exception)), exception.what());
+      callback();
    } catch (...) {
-      LogTo(_logger.Get(), Logger::kPanic, "Worker: Unhandled exception of unknown type");
+      LogUnhandledException(_logger.Get(), "Worker");
    }
 }
 
 bool ThreadPoolFair::RunAsWorker() {
+   const LoopCount count(this);
    if (!_dispatcher.RegisterWorker()) {
       return !_stopped;
    }
-   ++_runningLoops;
-   const ScopeGuard leave([this] { --_runningLoops; });
    RunWorker();
    return false;
 }
@@ -215,7 +247,7 @@ void ThreadPoolFair::Stop() {
    {
       const Synchronized lock(this);
       _ioWork.reset();
-      containers.swap(_pollContainers);
+      containers = _pollContainers;
       mainThreadQueue = _mainThreadQueue;
    }
    _ioService.stop();
@@ -231,7 +263,7 @@ void ThreadPoolFair::Stop() {
 bool ThreadPoolFair::StopAndWait(int64_t timeout) {
    Stop();
    // A worker that stops its own pool cannot wait for itself.
-   const int32_t own = threadRecord.currentWorkQueue ? 1 : 0;
+   const int32_t own = threadRecord.currentWorkQueue && threadRecord.pool == this ? 1 : 0;
    const int64_t deadline = GetMonotonicTime() + std::max<int64_t>(timeout, 0);
    while (_runningLoops > own) {
       if (GetMonotonicTime() >= deadline) {
@@ -275,16 +307,13 @@ void ThreadPoolFair::SetThreadLimits(const ThreadLimits& limits) {
       _settings.minThreads = minThreads;
       _settings.maxThreads = maxThreads;
    }
-   for (int32_t missing = minThreads - _runningWorkers; missing > 0; --missing) {
-      _dispatcher.AddWorker();
-   }
+   _dispatcher.AddWorkers(minThreads);
    LogTo(_logger.Get(), Logger::kInfo, "Thread limits updated - Min workers: %1, Max workers: %2",
          minThreads, maxThreads);
 }
 
 std::string ThreadPoolFair::ToString() const {
-   auto* self = const_cast<ThreadPoolFair*>(this);
-   const WorkDispatcher::Stats stats = self->_dispatcher.GetStats();
+   const WorkDispatcher::Stats stats = _dispatcher.GetStats();
    const Synchronized lock(this);
    return ASPrint("ThreadPoolFair[idle:%1, busy:%2, queues:%3]", stats.idle,
                   stats.allocated - stats.idle, _queues.size());

@@ -14,6 +14,7 @@
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/pool/main_thread_queue.h"
 #include "tarvex/pool/poll_container.h"
+#include "tarvex/pool/timer_queue.h"
 #include "tarvex/pool/work_binder.h"
 #include "tarvex/pool/work_dispatcher.h"
 
@@ -48,12 +49,13 @@ public:
    // The calling thread's pool, or the application's. WrongThreadException when there is none.
    static ThreadPoolFair* GetCurrent();
 
+   // These make sure that threads run.
    void Enqueue(WorkItem* item);
+   boost::asio::io_context& GetIoContext();
+   TimerQueue& GetTimers();
+
    WorkDispatcher& GetDispatcher() { return _dispatcher; }
    ThreadPoolWorkBinder* GetWorkBinder() { return _workBinder.Get(); }
-   // The I/O service; the second also makes sure that threads run it.
-   boost::asio::io_context& GetIoContext() { return UseIoContext(); }
-   boost::asio::io_context& UseIoContext();
 
    std::string ToString() const override;
    void GetStats(PerfCounter::LwStatsBuilder& builder) override;
@@ -96,11 +98,20 @@ public:
    void SetThreadLimits(const ThreadLimits& limits) override;
 
 private:
+   class LoopCount;
    class LoopThread;
 
    void CreateQueue(const WorkQueueSpec& spec, bool serial, Ref<WorkQueue>& out);
    Ref<WorkQueue> ResolveCompletionQueue(const WorkQueueSpec& spec);
+   void EnsureThreads() {
+      if (_threadsPending.load(std::memory_order_relaxed)) [[unlikely]] {
+         SpawnInitialThreads(1);
+      }
+   }
    void SpawnInitialThreads(int32_t workers);
+   bool StartIoThreads();
+   void StartWorkerThread();
+   // Does nothing once the pool has stopped. SystemException when the system refuses a thread.
    void StartThread(const Functor<void>& body);
    void RunIo();
    void RunPoll(PollContainer* container);
@@ -108,18 +119,20 @@ private:
    void RunItem(WorkItem* item);
    void Watch(const Functor<void>& callback, uint32_t handle, int32_t kind, WorkQueue* queue,
               Ref<ScheduledItem>& out);
+   Ref<PollContainer> FindContainer(PollableItem* item);
 
    const Ref<ThreadControl> _threadControl;
    const Ref<Service::Logger> _logger;
    ThreadPoolSettings _settings;
    boost::asio::io_context _ioService;
    std::optional<boost::asio::executor_work_guard<boost::asio::io_context::executor_type>> _ioWork;
-   WorkDispatcher _dispatcher;
+   TimerQueue _timers;
+   mutable WorkDispatcher _dispatcher;
    const Ref<ThreadPoolFairWorkBinder> _workBinder;
 
    std::atomic<int32_t> _runningWorkers{0};
    std::atomic<int32_t> _runningIoThreads{0};
-   std::atomic<int32_t> _runningLoops{0};  // of every kind
+   std::atomic<int32_t> _runningLoops{0};  // of every kind, from before their threads start
    std::atomic<bool> _threadsPending{true};
    std::atomic<bool> _stopped{false};
 

@@ -3,6 +3,7 @@
 
 #include "tarvex/pool/scheduled_item.h"
 #include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/pool/work_item.h"
 #include "tarvex/pool/work_queue_impl.h"
 #include "tarvex/system/thread_record.h"
 
@@ -73,9 +74,14 @@ Ref<WorkQueue> ThreadPoolFair::ResolveCompletionQueue(const WorkQueueSpec& spec)
 }
 
 void ThreadPoolFair::GetWorkQueue(const std::string& name, Ref<WorkQueue>& out) {
-   const Synchronized lock(this);
-   const auto found = _queues.find(name);
-   out = found == _queues.end() ? nullptr : found->second;
+   Ref<WorkQueue> queue;
+   {
+      const Synchronized lock(this);
+      if (const auto found = _queues.find(name); found != _queues.end()) {
+         queue = found->second;
+      }
+   }
+   out = queue;  // releases what it held, without the lock
 }
 
 void ThreadPoolFair::RemoveWorkQueue(const std::string& name, Ref<WorkQueue>& out) {
@@ -123,27 +129,31 @@ void ThreadPoolFair::ScheduleIoAfter(const Functor<void, ScheduledItem*>& callba
 
 void ThreadPoolFair::Watch(const Functor<void>& callback, uint32_t handle, int32_t kind,
                            WorkQueue* queue, Ref<ScheduledItem>& out) {
-   const Ref<PollableItem> item(new PollableItem(handle, kind, queue, callback));
-   Ref<PollContainer> container;
-   {
-      const Synchronized lock(this);
-      if (_stopped) {
-         out = new CancellableItem([] { return true; });
-         return;
-      }
-      const auto found =
-            std::find_if(_pollContainers.begin(), _pollContainers.end(),
-                         [&](const auto& candidate) { return candidate->Add(item.Get()); });
-      if (found != _pollContainers.end()) {
-         container = *found;
-      } else {
-         container = new PollContainer(_threadControl.Get());
-         container->Add(item.Get());
-         StartThread([this, container] { RunPoll(container.Get()); });
-         _pollContainers.push_back(container);
+   WorkItem* work = nullptr;
+   queue->CreateItem(work);
+   work->callback = callback;
+   const Ref<PollableItem> item(new PollableItem(handle, kind, work));
+   const Ref<PollContainer> container = FindContainer(item.Get());
+   out = new CancellableItem(
+         [container, item] { return container ? container->Cancel(item.Get()) : true; });
+}
+
+// Null once the pool has stopped: then the handle is not watched.
+Ref<PollContainer> ThreadPoolFair::FindContainer(PollableItem* item) {
+   const Synchronized lock(this);
+   if (_stopped) {
+      return nullptr;
+   }
+   for (const auto& container : _pollContainers) {
+      if (container->Add(item)) {
+         return container;
       }
    }
-   out = new CancellableItem([container, item] { return container->Cancel(item.Get()); });
+   const Ref<PollContainer> container(new PollContainer(_threadControl.Get()));
+   container->Add(item);
+   StartThread([this, container] { RunPoll(container.Get()); });
+   _pollContainers.push_back(container);
+   return container;
 }
 
 void ThreadPoolFair::WaitOnHandle(const Functor<void>& callback, uint32_t handle,

@@ -5,14 +5,16 @@
 #include <atomic>
 #include <chrono>
 #include <future>
+#include <latch>
 #include <limits>
-#include <set>
+#include <random>
 #include <thread>
 #include <vector>
 
 #include "tarvex/config/config_factory.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/core/system_factory.h"
+#include "tarvex/platform/file.h"
 #include "tarvex/platform/wait.h"
 #include "tarvex/pool/completion_waiter.h"
 #include "tarvex/pool/thread_pool_fair.h"
@@ -413,21 +415,123 @@ TEST_F(ThreadPoolTest, StopWaitsForItsWorkersAndSaysSo) {
    EXPECT_TRUE(_pool->StopAndWait(10'000'000));
 }
 
-TEST(ThreadPoolStop, NeverHangsWhileWorkIsPosted) {
-   for (int round = 0; round < 200; ++round) {
-      ThreadPool* pool = MakePool({{"minThreads", "3"}, {"maxThreads", "4"}});
-      std::atomic<bool> posting{true};
-      std::thread poster([&] {
-         while (posting) {
-            pool->PostLongTask([] {});
-            Ref<ScheduledItem> timer;
-            pool->ScheduleIoAfter([](ScheduledItem*) {}, 10, timer);
+// Workers fall asleep between the bursts, so a wake-up that is lost leaves one unfinished.
+TEST_F(ThreadPoolTest, EveryBurstRunsToItsEnd) {
+   Start({{"minThreads", "2"}, {"maxThreads", "6"}});
+   std::vector<Ref<WorkQueue>> queues(4);
+   _pool->CreateSerialWorkQueue({"urgent", 4, "", 1}, queues[0]);
+   _pool->CreateSerialWorkQueue({"serial", 16, "", 1}, queues[1]);
+   _pool->CreateFairWorkQueue({"heavy", 16, "", 3}, queues[2]);
+   _pool->CreateFairWorkQueue({"last", 25, "", 1}, queues[3]);
+   std::vector<std::thread> posters;
+   for (unsigned seed = 1; seed <= 4; ++seed) {
+      posters.emplace_back([&queues, seed] {
+         std::minstd_rand random(seed);
+         for (int burst = 0; burst < 1000; ++burst) {
+            const int count = 1 + random() % 12;
+            const auto done = std::make_shared<std::latch>(count);
+            for (int i = 0; i < count; ++i) {
+               queues[random() % queues.size()]->Post([done] { done->count_down(); });
+            }
+            done->wait();
          }
       });
-      std::this_thread::sleep_for(std::chrono::microseconds(round * 10));
-      ASSERT_TRUE(pool->StopAndWait(30'000'000)) << "round " << round;
-      posting = false;
+   }
+   for (auto& poster : posters) {
       poster.join();
+   }
+}
+
+namespace {
+
+// What threads of a host may do while another one stops the pool.
+class BusyHost {
+public:
+   explicit BusyHost(ThreadPool* pool) : _pool(pool) {
+      const auto start = [this](auto action) {
+         _threads.emplace_back([this, action] {
+            for (int i = 0; !_leave; ++i) {
+               (this->*action)(i);
+            }
+         });
+      };
+      start(&BusyHost::Post);
+      start(&BusyHost::Schedule);
+      start(&BusyHost::MakeQueues);
+      start(&BusyHost::WatchHandles);
+   }
+   ~BusyHost() {
+      _leave = true;
+      for (auto& thread : _threads) {
+         thread.join();
+      }
+   }
+
+   // From now on nothing may run.
+   void SetStopped() { _stopped = true; }
+   int GetLateRuns() const { return _lateRuns; }
+
+private:
+   // Posts more work when the last copy of its callback goes.
+   class Work {
+   public:
+      explicit Work(BusyHost* host)
+            : _host(host), _last(nullptr, [host](void*) { host->_pool->PostLongTask([] {}); }) {}
+      void operator()() const { _host->_lateRuns += _host->_stopped; }
+
+   private:
+      BusyHost* _host;
+      std::shared_ptr<void> _last;
+   };
+
+   void Post(int i) { (i % 2 ? _pool->GetIoQueue() : _pool->GetLongTaskQueue())->Post(Work(this)); }
+
+   void Schedule(int i) {
+      Ref<ScheduledItem> timer;
+      _pool->ScheduleIoAfter([work = Work(this)](ScheduledItem*) { work(); }, i % 300, timer);
+      if (i % 3) {
+         timer->Cancel();
+      }
+   }
+
+   void MakeQueues(int i) {
+      Ref<WorkQueue> queue, removed;
+      _pool->CreateSerialWorkQueue({"q" + std::to_string(i), 4 + i % 22, "", 1}, queue);
+      for (int item = 0; item < 5; ++item) {
+         queue->Post(Work(this));
+      }
+      _pool->RemoveWorkQueue(queue->GetName(), removed);
+   }
+
+   void WatchHandles(int i) {
+      const Platform::FileDescriptor event(Platform::CreateEventDescriptor());
+      Ref<ScheduledItem> watch;
+      _pool->WaitOnHandle(Work(this), event.Get(), watch);
+      if (i % 2) {
+         Platform::SignalEventDescriptor(event.Get());
+      }
+      watch->Cancel();
+   }
+
+   ThreadPool* const _pool;
+   std::atomic<bool> _leave{false}, _stopped{false};
+   std::atomic<int> _lateRuns{0};
+   std::vector<std::thread> _threads;
+};
+
+}  // namespace
+
+TEST(ThreadPoolStop, EndsAllThreadsWhateverOthersDo) {
+   for (int round = 0; round < 60; ++round) {
+      ThreadPool* pool = MakePool({{"minThreads", "3"},
+                                   {"maxThreads", "5"},
+                                   {"initSingleThreaded", round % 4 ? "false" : "true"}});
+      BusyHost host(pool);
+      std::this_thread::sleep_for(std::chrono::microseconds(round * 50));
+      ASSERT_TRUE(pool->StopAndWait(30'000'000)) << "round " << round;
+      host.SetStopped();
+      std::this_thread::sleep_for(std::chrono::microseconds(200));
+      EXPECT_EQ(host.GetLateRuns(), 0);
    }
 }
 

@@ -31,8 +31,7 @@ auto Bind(uint32_t target, WorkQueue* queue, const std::function<void(Arguments.
             WorkItem* filled = item->release();
             filled->callback = [handler, values = std::tuple<std::decay_t<Arguments>...>(
                                                arguments...)] { std::apply(handler, values); };
-            const Ref<WorkQueue> destination = filled->queue;
-            destination->PostItem(filled);
+            PostToItsQueue(filled);
          });
 }
 
@@ -79,7 +78,7 @@ ThreadPoolWorkBinder* GetWorkBinder() {
 }
 
 boost::asio::io_context& GetIoService() {
-   return ThreadPoolFair::GetCurrent()->UseIoContext();
+   return ThreadPoolFair::GetCurrent()->GetIoContext();
 }
 
 }  // namespace Tarvex::System

@@ -1,5 +1,6 @@
 #include "tarvex/pool/work_dispatcher.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "tarvex/core/exception.h"
@@ -22,39 +23,44 @@ WorkDispatcher::WorkDispatcher(Logger* logger, int32_t reservationRatio,
       : _logger(logger), _spawn(std::move(spawn)), _scheduler(reservationRatio) {}
 
 void WorkDispatcher::Post(WorkItem* item) {
-   const QueueSchedule& schedule = *item->schedule;
-   WorkItem* newest = _input.load(std::memory_order_relaxed);
+   const QueueSchedule& schedule = *item->schedule;  // lives on: the caller holds the queue
+   WorkItem* newest = _posted.load(std::memory_order_relaxed);
    do {
       item->next = newest;
-   } while (!_input.compare_exchange_weak(newest, item));
-   // An occupied serial queue can run nothing more now, and the worker that frees it looks here
-   // next.
-   if (!schedule.isOccupied) {
-      DispatchPosted();
+   } while (!_posted.compare_exchange_weak(newest, item));
+   // Only now, since the queue may have stopped being blocked before the item could be seen.
+   if (!schedule.isBlocked) {
+      if (!_asked.load()) {
+         _asked = true;
+      }
+      DispatchAsked();
    }
 }
 
-void WorkDispatcher::DispatchPosted() {
-   bool mustAdd = false;
-   for (int32_t round = 1; _input.load() && _lock.try_lock(); ++round) {
+void WorkDispatcher::DispatchAsked() {
+   for (int32_t round = 1; _asked.load() && _lock.try_lock(); ++round) {
       Dispatch();
-      const bool last = round == kMaxRounds;
-      Sleeper* sleeper = PickSleeper(last);
-      mustAdd = _allocated == 0 && !_stopped && !_ready.IsEmpty();
-      _lock.unlock();
-      Wake(sleeper);
-      if (last) {
-         break;
+      Unlock(round == kMaxRounds);
+      if (round == kMaxRounds) {
+         return;
       }
-   }
-   if (mustAdd) {
-      // No worker could be started before.
-      AddWorker();
    }
 }
 
 void WorkDispatcher::Dispatch() {
-   WorkItem* newest = _input.exchange(nullptr);
+   bool mayRun = _scheduler.TakeUnblocked() || _asked.load();
+   do {
+      if (mayRun) {
+         _asked = false;
+         TakePosted();
+      }
+      _scheduler.Admit(_ready);
+      mayRun = _scheduler.TakeUnblocked();
+   } while (mayRun);
+}
+
+void WorkDispatcher::TakePosted() {
+   WorkItem* newest = _posted.load() ? _posted.exchange(nullptr) : nullptr;
    WorkItem* oldest = nullptr;
    while (newest) {
       WorkItem* item = std::exchange(newest, newest->next);
@@ -64,41 +70,22 @@ void WorkDispatcher::Dispatch() {
       WorkItem* item = std::exchange(oldest, oldest->next);
       _scheduler.OnPosted(*item->schedule, item, _ready);
    }
-   _scheduler.Admit(_ready);
 }
 
-WorkDispatcher::Sleeper* WorkDispatcher::PickSleeper(bool always) {
-   if (_sleepers.empty() || (!always && (_wakePending || _ready.IsEmpty()))) {
-      return nullptr;
+void WorkDispatcher::Unlock(bool always) {
+   Sleeper* sleeper = nullptr;
+   if (_sleepers && (always || (!_wakePending && !_ready.IsEmpty()))) {
+      sleeper = std::exchange(_sleepers, _sleepers->next);
+      _wakePending = true;
    }
-   _wakePending = true;
-   Sleeper* sleeper = _sleepers.back();
-   _sleepers.pop_back();
-   return sleeper;
-}
-
-void WorkDispatcher::Wake(Sleeper* sleeper) {
+   const bool grow = IsStuck() && Register(_maxWorkers);
+   _lock.unlock();
    if (sleeper) {
       sleeper->event.Set();
    }
-}
-
-int32_t WorkDispatcher::GetIdle() const {
-   return _allocated - _busy + _returning.load(std::memory_order_relaxed);
-}
-
-// Takes the next item, and tells whether the pool should grow: more than seven eighths of the
-// workers are busy, counted by shifts.
-WorkItem* WorkDispatcher::Take(bool& grow) {
-   WorkItem* item = _ready.TakeFirst();
-   if (item) {
-      ++_busy;
-      ++_taken;
-      const int32_t all = _allocated;
-      grow = all < _maxWorkers && all - GetIdle() > (all >> 3) + (all >> 2) + (all >> 1);
-      _allocated += grow ? 1 : 0;
+   if (grow) {
+      StartWorker();
    }
-   return item;
 }
 
 WorkItem* WorkDispatcher::Get(WorkItem* finished) {
@@ -111,72 +98,92 @@ WorkItem* WorkDispatcher::Get(WorkItem* finished) {
       --_busy;
       _scheduler.OnCompleted(*finished->schedule);
    }
-   while (true) {
+   // Where items are short, workers only get in each other's way: one that finds another at the
+   // door leaves the work to it. That one wakes a sleeper if it cannot take it all.
+   bool leaveIt = finished && _returning.load(std::memory_order_relaxed) > 0;
+   WorkItem* item = nullptr;
+   while (!_stopped) {
       Dispatch();
-      if (_stopped) {
+      item = leaveIt ? nullptr : _ready.TakeFirst();
+      if (item) {
          break;
       }
-      // Where items are short, workers only get in each other's way: one that finds another at the
-      // door leaves the work to it. That one wakes a sleeper if it cannot take it all.
-      const bool leaveIt = finished && _returning.load(std::memory_order_relaxed) > 0;
-      bool grow = false;
-      if (WorkItem* item = leaveIt ? nullptr : Take(grow)) {
-         Sleeper* sleeper = PickSleeper(false);
-         const Stats stats = {GetIdle(), 0, _allocated, 0, 0};
-         _lock.unlock();
-         Wake(sleeper);
-         DispatchPosted();
-         if (grow) {
-            LogTo(_logger.Get(), Logger::kInfo,
-                  "Spawning additional worker - allocated: %1, idle: %2", stats.allocated,
-                  stats.idle);
-            StartWorker();
-         }
-         if (finished) {
-            FreeWorkItem(finished);
-         }
-         return item;
-      }
-      Sleeper self;
-      _sleepers.push_back(&self);
-      _lock.unlock();
-      if (finished) {
-         FreeWorkItem(std::exchange(finished, nullptr));
-      }
-      DispatchPosted();
-      self.event.Wait();
-      _lock.lock();
-      _wakePending = false;
+      leaveIt = false;
+      Sleep(finished);
    }
-   _lock.unlock();
+   bool grow = false;
+   if (item) {
+      ++_busy;
+      ++_taken;
+      grow = IsCrowded() && !_startFailed && Register(_maxWorkers);
+   }
+   Unlock();
+   DispatchAsked();
+   if (grow) {
+      LogWorkers("Spawning additional worker - allocated: %1, idle: %2");
+      StartWorker();
+   }
    if (finished) {
       FreeWorkItem(finished);
    }
-   return nullptr;
+   return item;
 }
 
-bool WorkDispatcher::RegisterWorker() {
-   Stats stats;
-   {
-      const Hold hold(*this);
-      if (_stopped || _allocated >= _maxWorkers) {
-         return false;
-      }
-      ++_allocated;
-      stats = {GetIdle(), 0, _allocated, 0, 0};
+void WorkDispatcher::Sleep(WorkItem*& finished) {
+   Sleeper self;
+   self.next = std::exchange(_sleepers, &self);
+   _lock.unlock();
+   DispatchAsked();
+   if (finished) {
+      FreeWorkItem(std::exchange(finished, nullptr));
    }
-   LogTo(_logger.Get(), Logger::kInfo, "Registered foreign worker - allocated: %1, idle: %2",
-         stats.allocated, stats.idle);
+   self.event.Wait();
+   _lock.lock();
+   _wakePending = false;
+}
+
+int32_t WorkDispatcher::GetIdle() const {
+   return _allocated - _busy + _returning.load(std::memory_order_relaxed);
+}
+
+// More than seven eighths of the workers are busy, counted by shifts.
+bool WorkDispatcher::IsCrowded() const {
+   const int32_t all = _allocated;
+   return all - GetIdle() > (all >> 3) + (all >> 2) + (all >> 1);
+}
+
+// The pool grows when a worker takes an item and leaves few others. So there is nobody to take one
+// only when a thread could not be started, or the maximum has been raised since.
+bool WorkDispatcher::IsStuck() const {
+   return GetIdle() == 0 && !_ready.IsEmpty() && !_startFailed;
+}
+
+bool WorkDispatcher::Register(int32_t limit) {
+   if (_stopped || _allocated >= std::min(limit, _maxWorkers)) {
+      return false;
+   }
+   ++_allocated;
    return true;
 }
 
-void WorkDispatcher::UnregisterWorker() {
-   const Hold hold(*this);
-   --_allocated;
+bool WorkDispatcher::RegisterWorker() {
+   {
+      const Hold hold(*this);
+      if (!Register(_maxWorkers)) {
+         return false;
+      }
+   }
+   LogWorkers("Registered foreign worker - allocated: %1, idle: %2");
+   return true;
 }
 
-void WorkDispatcher::AddWorker() {
-   if (RegisterWorker()) {
+void WorkDispatcher::AddWorkers(int32_t count) {
+   const auto registerOne = [&] {
+      const Hold hold(*this);
+      return Register(count);
+   };
+   for (int32_t i = 0; i < count && registerOne(); ++i) {
+      LogWorkers("Registered foreign worker - allocated: %1, idle: %2");
       StartWorker();
    }
 }
@@ -185,32 +192,54 @@ void WorkDispatcher::StartWorker() {
    try {
       _spawn();
    } catch (const Exception& exception) {
-      UnregisterWorker();
+      {
+         const Hold hold(*this);
+         --_allocated;
+         _startFailed = true;
+      }
       LogTo(_logger.Get(), Logger::kError, "Failed to start a worker thread: %1",
             static_cast<const Throwable*>(&exception));
    }
 }
 
-void WorkDispatcher::SetMaxThreads(int32_t maxThreads) {
+void WorkDispatcher::RetryStart() {
    const Hold hold(*this);
-   if (static_cast<uint32_t>(maxThreads) < static_cast<uint32_t>(_maxWorkers)) {
-      throw InvalidArgumentException(
-            ASPrint("Thread pool shrinking not supported: requested max threads %1; current: %2",
-                    maxThreads, _maxWorkers));
+   _startFailed = false;
+}
+
+void WorkDispatcher::LogWorkers(const char* message) {
+   const Stats stats = GetStats();
+   LogTo(_logger.Get(), Logger::kInfo, message, stats.allocated, stats.idle);
+}
+
+void WorkDispatcher::SetMaxThreads(int32_t maxThreads) {
+   int32_t current;
+   {
+      const Hold hold(*this);
+      current = _maxWorkers;
+      if (maxThreads >= current) {
+         _maxWorkers = maxThreads;
+         _scheduler.SetMaxThreads(maxThreads);
+         Dispatch();
+         return;
+      }
    }
-   _maxWorkers = maxThreads;
-   _scheduler.SetMaxThreads(maxThreads);
+   throw InvalidArgumentException(
+         ASPrint("Thread pool shrinking not supported: requested max threads %1; current: %2",
+                 maxThreads, current));
 }
 
 void WorkDispatcher::Stop() {
-   std::vector<Sleeper*> sleepers;
+   Sleeper* sleeper;
    {
       const Hold hold(*this);
       _stopped = true;
-      sleepers.swap(_sleepers);
+      sleeper = std::exchange(_sleepers, nullptr);
    }
-   for (Sleeper* sleeper : sleepers) {
-      Wake(sleeper);
+   while (sleeper) {
+      Sleeper* next = sleeper->next;  // the worker may be gone as soon as it is awake
+      sleeper->event.Set();
+      sleeper = next;
    }
 }
 

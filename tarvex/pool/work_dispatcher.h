@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <functional>
-#include <vector>
 
 #include "tarvex/core/logger.h"
 #include "tarvex/platform/event.h"
@@ -13,8 +12,13 @@ namespace Tarvex::System {
 
 // Stands between the threads that post work and the workers that run it. There is no thread of its
 // own: who posts or has finished an item runs the scheduler, when no other thread is at it already.
-// Items are appended without the lock; whoever holds it takes them all. Nothing of a caller runs
-// under the lock.
+//
+// Items are posted to a list without the lock. Whoever holds the lock takes them from there, but
+// only when one of them may have a chance to run: a poster whose queue is not blocked asks for it
+// through _asked, and the scheduler tells when a queue has stopped being blocked. Who asks and
+// finds the lock held may go, since the holder looks at _asked again after the unlock.
+//
+// Nothing of a caller runs under the lock, and no log line is written.
 class WorkDispatcher {
 public:
    struct Stats {
@@ -31,16 +35,18 @@ public:
    // Takes the item over. After Stop, it is kept and never runs.
    void Post(WorkItem* item);
 
-   // Makes room for one more worker; false when there are as many as allowed, or after Stop.
+   // Makes room for a worker that the caller provides. False when there are as many as allowed, and
+   // after Stop.
    bool RegisterWorker();
-   void UnregisterWorker();
-   // Registers and starts a worker thread. Logs a failure to start it.
-   void AddWorker();
+   // Starts worker threads until there are so many workers, as far as the maximum allows.
+   void AddWorkers(int32_t count);
+   // Lets the pool grow again after a worker thread could not be started.
+   void RetryStart();
    // Only for workers: reports the item that it has run (null at first) and waits for the next.
    // Null after Stop.
    WorkItem* Get(WorkItem* finished);
 
-   // The maximum may only grow.
+   // InvalidArgumentException when it is lower than before.
    void SetMaxThreads(int32_t maxThreads);
    void Stop();
    Stats GetStats();
@@ -49,7 +55,6 @@ public:
    template <typename Function>
    auto RunLocked(Function function) {
       const Hold hold(*this);
-      Dispatch();
       return function(_scheduler);
    }
 
@@ -57,52 +62,62 @@ private:
    // A worker without work, asleep in Get.
    struct Sleeper {
       Platform::Event event;
+      Sleeper* next;
    };
 
-   // Holds the lock. Whoever leaves it looks after what was posted meanwhile.
+   // Holds the lock, with everything taken in that has been posted.
    class Hold {
    public:
       explicit Hold(WorkDispatcher& dispatcher) : _dispatcher(dispatcher) {
          _dispatcher._lock.lock();
+         _dispatcher._asked = true;
+         _dispatcher.Dispatch();
       }
       Hold(const Hold&) = delete;
       Hold& operator=(const Hold&) = delete;
       ~Hold() {
-         Sleeper* sleeper = _dispatcher.PickSleeper(false);
-         _dispatcher._lock.unlock();
-         Wake(sleeper);
-         _dispatcher.DispatchPosted();
+         _dispatcher.Unlock();
+         _dispatcher.DispatchAsked();
       }
 
    private:
       WorkDispatcher& _dispatcher;
    };
 
-   // Runs the scheduler for what has been posted, unless another thread is at it: that one looks
-   // again when it leaves the lock.
-   void DispatchPosted();
-   void Dispatch();
+   // Runs the scheduler until nobody asks for it, unless another thread is at it already.
+   void DispatchAsked();
    void StartWorker();
-   WorkItem* Take(bool& grow);
-   Sleeper* PickSleeper(bool always);
+   void LogWorkers(const char* message);
+
+   // With the lock held:
+   void Dispatch();
+   void TakePosted();
+   bool Register(int32_t limit);
    int32_t GetIdle() const;
-   static void Wake(Sleeper* sleeper);
+   bool IsCrowded() const;
+   bool IsStuck() const;
+   // Gives it up, and has a worker come for what is ready; with `always` also when nothing is.
+   void Unlock(bool always = false);
+   // Gives it up until there is work.
+   void Sleep(WorkItem*& finished);
 
    const Ref<Service::Logger> _logger;
    const std::function<void()> _spawn;
 
-   alignas(64) std::atomic<WorkItem*> _input{nullptr};  // newest first
+   alignas(64) std::atomic<WorkItem*> _posted{nullptr};  // newest first
+   std::atomic<bool> _asked{false};
 
    alignas(64) DispatchLock _lock;
    // Workers on their way back that had to wait for the lock: no longer busy, but not idle yet.
    std::atomic<int32_t> _returning{0};
    FairScheduler _scheduler;
    WorkItemList _ready;
-   std::vector<Sleeper*> _sleepers;
+   Sleeper* _sleepers = nullptr;  // the latest first: its memory is still warm
    // A woken worker has not come yet. It wakes the next one if it finds more than it can take, so
    // that a burst of small items does not wake a thread for each.
    bool _wakePending = false;
    bool _stopped = false;
+   bool _startFailed = false;  // no further thread is tried until RetryStart
    int32_t _maxWorkers = 0;
    int32_t _allocated = 0;  // registered, running or not yet
    int32_t _busy = 0;       // running an item

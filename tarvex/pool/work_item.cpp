@@ -102,4 +102,9 @@ void FreeWorkItem(WorkItem* item) {
    ++spare.count;
 }
 
+void PostToItsQueue(WorkItem* item) {
+   const Ref<WorkQueue> queue = item->queue;  // the item may run and be gone at once
+   queue->PostItem(item);
+}
+
 }  // namespace Tarvex::System

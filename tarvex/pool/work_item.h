@@ -14,16 +14,18 @@ struct QueueSchedule;
 // worker that runs it. Made and given back through the two functions below, which keep items for
 // reuse.
 struct WorkItem {
-   Ref<WorkQueue> queue;
+   WorkItem* next = nullptr;           // in the list that holds the item
    QueueSchedule* schedule = nullptr;  // the queue's
+   Ref<WorkQueue> queue;
    Functor<void> callback;
    std::string opId;  // of the thread that made the item
-   WorkItem* next = nullptr;
 };
 
 // An item of the queue, with the calling thread's operation id.
 WorkItem* NewWorkItem(WorkQueue* queue, QueueSchedule* schedule);
 // Destroys what the item holds; call it with no lock held.
 void FreeWorkItem(WorkItem* item);
+// Gives a filled item to the pool.
+void PostToItsQueue(WorkItem* item);
 
 }  // namespace Tarvex::System

@@ -58,7 +58,7 @@ void WorkQueueImpl::ScheduleAfter(const Functor<void, ScheduledItem*>& callback,
    }
    WorkItem* item = nullptr;
    CreateItem(item);
-   out = ScheduledTimer::Start(_pool->GetIoContext(), item, callback, delay);
+   out = ScheduledTimer::Start(_pool->GetTimers(), item, callback, delay);
 }
 
 void WorkQueueImpl::GetCompletionQueue(Ref<WorkQueue>& out) {

@@ -22,7 +22,8 @@ public:
    void CreateWakeEvent(int32_t& readHandle, int32_t& writeHandle) override;
    void SignalWakeEvent(int32_t handle) override;
    void ClearWakeEvent(int32_t handle) override;
-   // A handle that is broken or closed counts as ready: its owner learns of it when it uses it.
+   // A handle that is broken counts as ready: its owner learns of it when it uses it.
+   // SystemException when one is not open.
    void WaitForHandles(const std::vector<WaitEntry>& entries,
                        std::vector<int32_t>& signalled) override;
 

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <chrono>
+#include <cstddef>
+#include <mutex>
+#include <vector>
+
+#include "tarvex/pool/fair_scheduler.h"
+
+namespace Tarvex::System {
+
+// A work item that waits for its time. Whoever owns it keeps it in place while it waits.
+class DelayedItem {
+public:
+   explicit DelayedItem(WorkItem* item) : _item(item) {}
+
+private:
+   friend class TimerQueue;
+   static constexpr size_t kNowhere = static_cast<size_t>(-1);
+
+   WorkItem* _item;
+   size_t _place = kNowhere;  // in the timer queue's heap
+};
+
+// Posts work items to their queues when their time has come. All wait in one heap, and the I/O
+// service has a single timer for the earliest of them: so a timer costs it nothing, and those that
+// are due together are posted together. Any thread may call it. It lives as long as the service.
+class TimerQueue {
+public:
+   explicit TimerQueue(boost::asio::io_context& service) : _alarm(service) {}
+
+   // Microseconds, not negative. Takes over the work item until it is posted or taken back.
+   void Add(DelayedItem& delayed, int64_t delay);
+   // Takes the work item back. Null when it has been posted already, or taken.
+   WorkItem* Remove(DelayedItem& delayed);
+
+private:
+   using Clock = std::chrono::steady_clock;
+
+   struct Entry {
+      Clock::time_point time;
+      DelayedItem* delayed;
+   };
+
+   // Posts what is due. False when it was all; then the next alarm is set.
+   bool PostDue();
+   // With the lock held:
+   void SetAlarm();
+   void Put(size_t place, const Entry& entry);
+   void MoveUp(size_t place, const Entry& entry);
+   void MoveDown(size_t place, const Entry& entry);
+   WorkItem* TakeAt(size_t place);
+
+   std::mutex _mutex;
+   std::vector<Entry> _heap;  // the earliest first
+   boost::asio::steady_timer _alarm;
+   Clock::time_point _alarmTime = Clock::time_point::max();  // when it is not set
+   Clock::time_point _lastAlarm{};
+};
+
+}  // namespace Tarvex::System
