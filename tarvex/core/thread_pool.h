@@ -15,6 +15,8 @@ struct ThreadLimits {
    int32_t TaskMax = 0;
    int32_t IoMin = 0;
    int32_t IoMax = 0;
+
+   bool operator==(const ThreadLimits&) const = default;
 };
 
 // Runs all asynchronous work of the process. The getters that answer a pointer add no reference.

@@ -8,23 +8,6 @@
 
 namespace Tarvex::System {
 
-void WorkItemList::Append(WorkItem* item) {
-   item->next = nullptr;
-   (_last ? _last->next : _first) = item;
-   _last = item;
-   ++_size;
-}
-
-WorkItem* WorkItemList::TakeFirst() {
-   WorkItem* item = _first;
-   if (item) {
-      _first = std::exchange(item->next, nullptr);
-      _last = _first ? _last : nullptr;
-      --_size;
-   }
-   return item;
-}
-
 namespace {
 
 bool WeighsLess(const QueueSchedule* first, const QueueSchedule* second) {

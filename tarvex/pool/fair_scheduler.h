@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <set>
 #include <utility>
@@ -12,19 +13,24 @@ namespace Tarvex::System {
 struct WorkItem;
 class PriorityInfo;
 
-// Items in order, linked through themselves.
+// Items in order. It does not touch them, since they are still in the cache of whoever posted them.
 class WorkItemList {
 public:
-   bool IsEmpty() const { return !_first; }
-   int32_t GetSize() const { return _size; }
-   void Append(WorkItem* item);
+   bool IsEmpty() const { return _items.empty(); }
+   int32_t GetSize() const { return static_cast<int32_t>(_items.size()); }
+   void Append(WorkItem* item) { _items.push_back(item); }
    // Null when the list is empty.
-   WorkItem* TakeFirst();
+   WorkItem* TakeFirst() {
+      if (_items.empty()) {
+         return nullptr;
+      }
+      WorkItem* item = _items.front();
+      _items.pop_front();
+      return item;
+   }
 
 private:
-   WorkItem* _first = nullptr;
-   WorkItem* _last = nullptr;
-   int32_t _size = 0;
+   std::deque<WorkItem*> _items;
 };
 
 // What the scheduler knows of one work queue. Changes under the scheduler's lock only.

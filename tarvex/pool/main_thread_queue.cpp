@@ -29,8 +29,9 @@ void MainThreadQueue::Stop() {
 }
 
 void MainThreadQueue::Post(const Functor<void>& callback) {
+   Functor<void> copy = callback;  // copies what the callback holds, so not under the lock
    const Synchronized lock(this);
-   _callbacks.push_back(callback);
+   _callbacks.push_back(std::move(copy));
    Signal();
 }
 

@@ -298,7 +298,9 @@ void ThreadPoolFair::SetThreadLimits(const ThreadLimits& limits) {
    int32_t maxThreads;
    {
       const Synchronized lock(this);
-      CheckThreadLimits(_settings.limits, limits);
+      if (limits != _settings.limits) {  // a configuration may have given those that would fail
+         CheckThreadLimits(_settings.limits, limits);
+      }
       minThreads = _settings.GetThreads(limits.TaskMin);
       // Derived from tasks, the configured maximum may come out a little lower than it is.
       maxThreads = std::max(_settings.GetThreads(limits.TaskMax), _settings.maxThreads);

@@ -35,7 +35,7 @@ struct ThreadPoolSettings {
    // The view may be null. Values out of range are corrected, with a warning.
    void Read(Service::Config::View* view, Service::Logger* logger);
    // The workers that a number of tasks needs beside those kept for urgent work.
-   int32_t GetThreads(int32_t tasks) const { return tasks + 2 + tasks / (reservationRatio + 1); }
+   int32_t GetThreads(int32_t tasks) const;
 };
 
 // The pool that serves its queues fairly. Its threads hold it, and so do its queues: a pool lives

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "tarvex/pool/thread_pool_fair.h"
 
 namespace Tarvex::System {
@@ -15,7 +17,7 @@ constexpr int64_t kDefaultStackSizeKb = 256;
 void ReadThreads(Service::Config::View* view, const char* threadsKey, const char* tasksKey,
                  const ThreadPoolSettings& settings, int32_t& threads, int32_t& tasks) {
    if (view && view->Get(threadsKey, threads)) {
-      const int32_t ratio = settings.reservationRatio;
+      const int64_t ratio = settings.reservationRatio;
       tasks = static_cast<int32_t>((int64_t{threads} - 2) * (ratio + 1) / (ratio + 2));
       return;
    }
@@ -27,6 +29,11 @@ void ReadThreads(Service::Config::View* view, const char* threadsKey, const char
 
 }  // namespace
 
+int32_t ThreadPoolSettings::GetThreads(int32_t tasks) const {
+   const int64_t threads = int64_t{tasks} + 2 + tasks / (int64_t{reservationRatio} + 1);
+   return static_cast<int32_t>(std::min<int64_t>(threads, INT32_MAX));
+}
+
 void ThreadPoolSettings::Read(Service::Config::View* view, Logger* logger) {
    if (view) {
       view->Get("ioThreads", ioThreads);
@@ -36,15 +43,14 @@ void ThreadPoolSettings::Read(Service::Config::View* view, Logger* logger) {
       view->Get("catchWorkItemExceptions", catchWorkItemExceptions);
       view->Get("initSingleThreaded", initSingleThreaded);
    }
-   if (ioThreads < 1) {
-      ioThreads = 1;
-   }
+   ioThreads = std::max(ioThreads, 1);
    if (reservationRatio < 1) {
       reservationRatio = ThreadPoolSettings().reservationRatio;
    }
    limits = {2, 10, ioThreads, ioThreads};
    ReadThreads(view, "minThreads", "TaskMin", *this, minThreads, limits.TaskMin);
    ReadThreads(view, "maxThreads", "TaskMax", *this, maxThreads, limits.TaskMax);
+   maxThreads = std::max(maxThreads, 1);  // without a worker nothing would ever run
    if (minThreads > maxThreads) {
       LogTo(logger, Logger::kWarning, "Initial min threads (%1) is greater than max threads (%2)",
             minThreads, maxThreads);

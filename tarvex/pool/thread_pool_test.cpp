@@ -8,6 +8,7 @@
 #include <latch>
 #include <limits>
 #include <random>
+#include <set>
 #include <thread>
 #include <vector>
 
@@ -208,17 +209,29 @@ TEST_F(ThreadPoolTest, StartsThreadsWithTheFirstWorkOrTimerWhenToldTo) {
 
 TEST_F(ThreadPoolTest, GoesOnAfterAnExceptionWhenToldTo) {
    Start({{"catchWorkItemExceptions", "true"}, {"minThreads", "2"}, {"maxThreads", "2"}});
+   Ref<WorkQueue> queue;
+   _pool->CreateSerialWorkQueue({"serial", 16, "", 1}, queue);
+   int held = 0;  // only touched by the queue's items, while they run or are destroyed
    for (int i = 0; i < 20; ++i) {
-      _pool->PostLongTask([i] {
+      queue->Post([&held, i, hold = std::shared_ptr<void>(nullptr, [&](void*) { --held; })] {
+         EXPECT_EQ(++held, 1);
          if (i % 2) {
             throw IOException("lost");
          }
          throw 7;
       });
    }
-   bool ran = false;
-   Run(_pool->GetLongTaskQueue(), [&] { ran = true; });
-   EXPECT_TRUE(ran);
+   Run(queue.Get(), [&] { EXPECT_EQ(held, 0); });
+}
+
+TEST(ThreadPoolDeathTest, AnExceptionEndsTheProcessOtherwise) {
+   GTEST_FLAG_SET(death_test_style, "threadsafe");
+   EXPECT_EXIT(
+         {
+            MakePool()->PostLongTask([] { throw IOException("lost"); });
+            std::this_thread::sleep_for(std::chrono::seconds(30));
+         },
+         testing::ExitedWithCode(255), "TerminateHandler called");
 }
 
 TEST_F(ThreadPoolTest, SettingsAndLimits) {
@@ -237,6 +250,7 @@ TEST_F(ThreadPoolTest, SettingsAndLimits) {
          {{{"TaskMin", "2"}, {"TaskMax", "10"}, {"ThreadStackSizeKb", "0"}}, 4, 13, 2, 10, 256},
          {{{"ThreadStackSizeKb", "4096"}, {"reservationRatio", "-1"}}, 4, 13, 2, 10, 2048},
          {{{"ThreadStackSizeKb", "-1"}}, 4, 13, 2, 10, 32},
+         {{{"minThreads", "0"}, {"maxThreads", "0"}}, 0, 1, -1, -1, 256},
    };
    for (const auto& test : cases) {
       const ThreadPoolSettings settings = read(test.settings);
@@ -247,7 +261,7 @@ TEST_F(ThreadPoolTest, SettingsAndLimits) {
       EXPECT_EQ(settings.stackSizeKb, test.stack);
    }
 
-   Start({{"minThreads", "4"}, {"maxThreads", "13"}});
+   Start({{"minThreads", "14"}, {"maxThreads", "13"}});
    ThreadLimits limits;
    _pool->GetThreadLimits(limits);
    EXPECT_NO_THROW(_pool->SetThreadLimits(limits));
@@ -265,6 +279,31 @@ TEST_F(ThreadPoolTest, SettingsAndLimits) {
       });
    }
    WaitUntil([&] { return left == 18; });
+}
+
+TEST_F(ThreadPoolTest, HigherLimitsFreeAPoolThatIsStuck) {
+   Start({{"minThreads", "1"}, {"maxThreads", "4"}});
+   std::atomic<int> waiting{0}, left{0};
+   std::atomic<bool> release{false};
+   for (int i = 0; i < 2; ++i) {
+      _pool->PostLongTask([&] {
+         ++waiting;
+         release.wait(false);
+         ++left;
+      });
+   }
+   WaitUntil([&] { return waiting == 2; });
+   _pool->PostLongTask([&] {
+      release = true;
+      release.notify_all();
+   });
+   std::this_thread::sleep_for(std::chrono::milliseconds(5));
+   EXPECT_FALSE(release);
+   ThreadLimits limits;
+   _pool->GetThreadLimits(limits);
+   limits.TaskMax += 5;
+   _pool->SetThreadLimits(limits);
+   WaitUntil([&] { return left == 2; });
 }
 
 TEST_F(ThreadPoolTest, TimersFireOrAreCancelledNeverBoth) {
@@ -347,6 +386,44 @@ TEST_F(ThreadPoolTest, WatchedHandlesRunOnceOrAreCancelled) {
       WaitUntil([&] { return fired[i] == (cancelled[i] ? 0 : 1); });
       EXPECT_FALSE(items[i]->Cancel());
    }
+}
+
+// Whoever cancels may hold a lock that the callback's destruction takes.
+TEST_F(ThreadPoolTest, WorkersDestroyWhatIsCancelled) {
+   Start();
+   const int32_t handle = Platform::CreateEventDescriptor();
+   const std::function<void(const Functor<void>&, Ref<ScheduledItem>&)> starts[] = {
+         [&](const auto& callback, auto& out) {
+            _pool->ScheduleIoAfter([callback](ScheduledItem*) { callback(); }, 60'000'000, out);
+         },
+         [&](const auto& callback, auto& out) { _pool->WaitOnHandle(callback, handle, out); }};
+   for (const auto& start : starts) {
+      std::promise<WorkQueue*> destroyedOn;
+      Ref<ScheduledItem> item;
+      start([last = std::shared_ptr<void>(nullptr,
+                                          [&](void*) {
+                                             destroyedOn.set_value(_pool->GetCurrentWorkQueue());
+                                          })] { ADD_FAILURE(); },
+            item);
+      EXPECT_TRUE(item->Cancel());
+      EXPECT_NE(destroyedOn.get_future().get(), nullptr);  // throws on a thread of no pool
+   }
+}
+
+TEST_F(ThreadPoolTest, HandlesThatCannotBeWatchedLeaveTheOthersAlone) {
+   Start();
+   const uint32_t broken[] = {1'000'000, static_cast<uint32_t>(-1)};  // not open, and no handle
+   Ref<ScheduledItem> items[2], item;
+   for (int i = 0; i < 2; ++i) {
+      _pool->WaitOnHandle([] { ADD_FAILURE(); }, broken[i], items[i]);
+   }
+   const int32_t event = Platform::CreateEventDescriptor();
+   std::promise<void> fired;
+   _pool->WaitOnHandle([&] { fired.set_value(); }, event, item);
+   Platform::SignalEventDescriptor(event);
+   fired.get_future().wait();
+   EXPECT_FALSE(items[0]->Cancel());
+   EXPECT_FALSE(items[1]->Cancel());
 }
 
 TEST_F(ThreadPoolTest, TheMainThreadQueueRunsOnItsThreadInOrder) {
@@ -536,29 +613,34 @@ TEST(ThreadPoolStop, EndsAllThreadsWhateverOthersDo) {
 }
 
 TEST(ThreadPoolThreads, WorkRunsThoughSomeThreadsCannotBeStarted) {
-   // Refuses every thread but the second.
    class Scarce : public ThreadControlWin32 {
    public:
+      explicit Scarce(std::set<int> refused) : _refused(std::move(refused)) {}
       void CreateThread(const std::function<void()>& function, int32_t stackSizeKb,
                         Ref<Thread>& out) override {
-         if (++_asked <= 3 && _asked != 2) {
+         if (_refused.contains(++_asked)) {
             throw SystemException(8);
          }
          ThreadControlWin32::CreateThread(function, stackSizeKb, out);
       }
 
    private:
+      const std::set<int> _refused;
       std::atomic<int> _asked{0};
    };
-   Ref<ThreadPoolFair> pool(new ThreadPoolFair(MakeView({{"minThreads", "3"}}).Get(), new Scarce));
-   Pools().push_back(pool);
-   pool->Start();
-   std::atomic<int> done{0};
-   for (int i = 0; i < 100; ++i) {
-      pool->PostLongTask([&] { ++done; });
+   // The second pool gets no thread at first, neither workers nor others.
+   for (const std::set<int>& refused : {std::set<int>{1, 3}, {1, 2, 3, 4, 5, 6}}) {
+      Ref<ThreadPoolFair> pool(
+            new ThreadPoolFair(MakeView({{"minThreads", "3"}}).Get(), new Scarce(refused)));
+      Pools().push_back(pool);
+      pool->Start();
+      std::atomic<int> done{0};
+      for (int i = 0; i < 100; ++i) {
+         pool->PostLongTask([&] { ++done; });
+      }
+      WaitUntil([&] { return done == 100; });
+      EXPECT_TRUE(pool->StopAndWait(10'000'000));
    }
-   WaitUntil([&] { return done == 100; });
-   EXPECT_TRUE(pool->StopAndWait(10'000'000));
 }
 
 TEST(CompletionWaiter, GivesTheOutcomeOrTimesOut) {

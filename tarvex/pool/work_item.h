@@ -14,7 +14,7 @@ struct QueueSchedule;
 // worker that runs it. Made and given back through the two functions below, which keep items for
 // reuse.
 struct WorkItem {
-   WorkItem* next = nullptr;           // in the list that holds the item
+   WorkItem* next = nullptr;           // among the posted or the spare items
    QueueSchedule* schedule = nullptr;  // the queue's
    Ref<WorkQueue> queue;
    Functor<void> callback;
