@@ -7,12 +7,12 @@
 #include <thread>
 
 #include "tarvex/core/app.h"
+#include "tarvex/core/type_name.h"
 #include "tarvex/pool/work_item.h"
 #include "tarvex/pool/work_queue_impl.h"
 #include "tarvex/pool/work_scope.h"
 #include "tarvex/system/clock.h"
 #include "tarvex/system/thread_record.h"
-#include "tarvex/system/unhandled_exception.h"
 
 namespace Tarvex::System {
 
@@ -191,8 +191,14 @@ void ThreadPoolFair::RunItem(WorkItem* item) {
    }
    try {
       callback();
+   } catch (const Throwable& exception) {
+      LogTo(_logger.Get(), Logger::kPanic, "Worker: Unhandled exception: %1", &exception);
+      exception.Dump();
+   } catch (const std::exception& exception) {
+      LogTo(_logger.Get(), Logger::kPanic, "Worker: Unhandled exception:\n%1, %2",
+            GetTypeName(typeid(exception)), exception.what());
    } catch (...) {
-      LogUnhandledException(_logger.Get(), "Worker");
+      LogTo(_logger.Get(), Logger::kPanic, "Worker: Unhandled exception of unknown type");
    }
 }
 

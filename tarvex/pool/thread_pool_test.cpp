@@ -231,7 +231,7 @@ TEST(ThreadPoolDeathTest, AnExceptionEndsTheProcessOtherwise) {
             MakePool()->PostLongTask([] { throw IOException("lost"); });
             std::this_thread::sleep_for(std::chrono::seconds(30));
          },
-         testing::ExitedWithCode(255), "TerminateHandler called");
+         testing::ExitedWithCode(255), "TerminateHandler called.*lost");
 }
 
 TEST_F(ThreadPoolTest, SettingsAndLimits) {
