@@ -540,8 +540,11 @@ bool DirectoryReader::Next(DirectoryEntry& entry) {
 }
 
 void DirectoryReader::Rewind() {
-   if (_state->stream) {
-      rewinddir(_state->stream.get());
+   if (DIR* stream = _state->stream.get()) {
+      // Network file systems show an old listing for half a minute unless they are asked.
+      struct statx status;
+      statx(dirfd(stream), "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_MTIME, &status);
+      rewinddir(stream);
    }
 }
 

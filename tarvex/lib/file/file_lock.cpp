@@ -321,10 +321,12 @@ int WaitForChoosers(Request& request) {
          }
          Log("FILE: %s discarding %s data from '%s'.\n", "FileLockScanner", name.c_str(),
              request.directory.c_str());
-         for (char kind : {'M', 'E'}) {
-            FileLockRemoveLockingFile(request.In(kind + name.substr(1)));
+         // If it is gone after all, the member is that of a living request.
+         if (FileRemoveDirectoryRetry(request.In(name).c_str(), kRetryTime) == kFileErrnoNone) {
+            for (char kind : {'M', 'E'}) {
+               FileLockRemoveLockingFile(request.In(kind + name.substr(1)));
+            }
          }
-         FileRemoveDirectoryRetry(request.In(name).c_str(), kRetryTime);
       }
       known = std::move(seen);
       FileSleeper(kChoosingPoll, kChoosingPoll);

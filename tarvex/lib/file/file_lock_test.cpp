@@ -324,6 +324,20 @@ TEST_F(FileLock, WhatAPreparingRequestLeftIsClearedAway) {
    EXPECT_TRUE(std::filesystem::is_empty(_folder));
 }
 
+TEST_F(FileLock, AnEntryThatStaysForEightSecondsIsClearedAway) {
+   // The request died when it had published its member, on another machine.
+   FileLockValues values = Member("1-1(remote)");
+   values.machineId = "uuid=another";
+   PutMember("M00001.lck", values);
+   std::filesystem::create_directory(_directory + "/D00001.lck");
+   const auto start = std::chrono::steady_clock::now();
+   FileLockToken* token = Lock(_file, false, 1000);
+   ASSERT_TRUE(token);
+   EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
+   Unlock(token);
+   EXPECT_FALSE(std::filesystem::exists(_directory));
+}
+
 TEST_F(FileLock, ADamagedNumberDoesNotLetTwoIn) {
    FileLockValues values = Member("1-1(remote)");
    values.machineId = "uuid=another";
