@@ -12,23 +12,35 @@ class EarlyWriter : public ObjectImpl, public virtual Writer {
 public:
    EarlyWriter() { CreateRingStringWriter(kEarlySize, _ring); }
 
-   std::string ToString() const override { return _ring->ToString(); }
+   // Whole lines: the oldest of a full ring may have lost its beginning.
+   std::string ToString() const override {
+      std::string text = _ring->ToString();
+      if (_written > kEarlySize) {
+         text.erase(0, text.find('\n') + 1);
+      }
+      return text;
+   }
 
    void Write(const char* data, int32_t length) override {
       if (length <= kEarlySize) {
-         _ring->Write(data, length);
+         Put(data, length);
          return;
       }
       // Of a record that is longer than the ring the beginning is worth most.
-      constexpr int32_t kKept = kEarlySize / 2;
-      _ring->Write(data, kKept);
-      _ring->Write("\r\n", 2);
+      Put(data, kEarlySize / 2);
+      Put("\r\n", 2);
    }
 
    void Close() override { _ring->Close(); }
 
 private:
+   void Put(const char* data, int32_t length) {
+      _ring->Write(data, length);
+      _written += length;
+   }
+
    Ref<RingBufferWriter> _ring;
+   int64_t _written = 0;
 };
 
 Logger* MakeDefaultLogger() {

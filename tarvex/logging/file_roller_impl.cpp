@@ -34,16 +34,21 @@ void RequirePlainText(const std::string& text) {
    }
 }
 
-// For the lock that the writer of a file holds. Network file systems ask for the right to write.
-Platform::FileDescriptor OpenToLock(const std::string& path) {
-   return Platform::OpenFile(path,
-                             Platform::kOpenRead | Platform::kOpenWrite | Platform::kOpenUnshared,
-                             Platform::OpenAction::kOpen);
-}
-
 bool TryLock(int descriptor) {
    return Platform::LockOpenFile(descriptor, true, false) ||
           Platform::GetLastError() != Platform::kErrorLockViolation;  // there may be no locks
+}
+
+// Takes the lock that the writer of a file holds while it is open. Empty when it is, or when there
+// is no telling.
+Platform::FileDescriptor LockOldFile(const std::string& path) {
+   using namespace Platform;
+   // Network file systems lock only what is open for writing.
+   FileDescriptor file = OpenFile(path, kOpenRead | kOpenWrite | kOpenUnshared, OpenAction::kOpen);
+   if (!file) {
+      file = OpenFile(path, kOpenRead | kOpenUnshared, OpenAction::kOpen);
+   }
+   return file && TryLock(file.Get()) ? std::move(file) : FileDescriptor();
 }
 
 // Locks a file that was just made. False when another process, which took it for an old one, was
@@ -208,8 +213,7 @@ void FileRollerImpl::RollFileIO(FileIODescriptor* out) {
 void FileRollerImpl::TidyUp(const std::vector<Member>& members) {
    for (const Member& member : members) {
       if (!IsKept(member.number)) {
-         const Platform::FileDescriptor file = OpenToLock(member.path);
-         if (!file || TryLock(file.Get())) {
+         if (const Platform::FileDescriptor lock = LockOldFile(member.path)) {
             Platform::RemoveFile(member.path);
          }
       } else if ((_flags & kCompress) && !member.compressed &&
@@ -229,14 +233,12 @@ void FileRollerImpl::TidyUp(const std::vector<Member>& members) {
 void FileRollerImpl::Compress(const Member& member, int64_t retryDelay) {
    const Platform::ProcessIdentityScope asProcess;
    const std::string compressedPath = member.path + std::string(kGzipExtension);
-   if (const Platform::FileDescriptor file = OpenToLock(member.path); file && TryLock(file.Get())) {
-      CompressFile(member.path, compressedPath, _compressionLevel);
+   bool done = false;
+   if (const Platform::FileDescriptor lock = LockOldFile(member.path)) {
+      done = CompressFile(member.path, compressedPath, _compressionLevel).starts_with(kCompressed);
    }
-   Platform::FileStatus status;
-   const bool isGone = !Platform::GetFileStatus(member.path, status) &&
-                       Platform::GetLastError() == Platform::kErrorFileNotFound;
-   ThreadPool* const pool = GetThreadPoolOrApps();
-   if (!isGone && pool && retryDelay <= kLastRetryDelay) {
+   if (ThreadPool* const pool = GetThreadPoolOrApps();
+       pool && !done && retryDelay <= kLastRetryDelay) {
       Ref<ScheduledItem> timer;
       pool->ScheduleLongTaskAfter(
             [roller = Ref<FileRollerImpl>(this), member, retryDelay](ScheduledItem*) {

@@ -11,6 +11,7 @@
 #include <sstream>
 #include <thread>
 
+#include "tarvex/app/joined_pool_test.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/lib/file/file_io.h"
@@ -30,9 +31,12 @@ class LogFilesTest : public testing::Test {
 protected:
    LogFilesTest() {
       char name[] = "/tmp/tarvex-logs-XXXXXX";
-      _folder = mkdtemp(name);
+      _folder = _base = mkdtemp(name);
    }
-   ~LogFilesTest() override { fs::remove_all(_folder); }
+   ~LogFilesTest() override {
+      umount2(_base.c_str(), MNT_DETACH);
+      fs::remove_all(_base);
+   }
 
    void Make(const std::string& name, const std::string& text = "") {
       std::ofstream(_folder / name) << text;
@@ -64,6 +68,9 @@ protected:
    }
 
    fs::path _folder;
+
+private:
+   fs::path _base;
 };
 
 }  // namespace
@@ -206,7 +213,7 @@ TEST_F(LogFilesTest, CompressesAndExpands) {
    Make("a", text);
    EXPECT_TRUE(CompressFile(plain, packed, 10).starts_with("Invalid compression level 10"));
    EXPECT_EQ(Names(), std::set<std::string>{"a"});
-   EXPECT_TRUE(CompressFile(plain, packed, -1).starts_with("compression of "));
+   EXPECT_TRUE(CompressFile(plain, packed, -1).starts_with(kCompressed));
    EXPECT_EQ(Names(), std::set<std::string>{"a.gz"});
    EXPECT_TRUE(DecompressFile(packed, plain).starts_with("decompression of "));
    EXPECT_EQ(Read("a"), text);
@@ -273,22 +280,19 @@ private:
 // writes fail now and then: every line is in the files once, whole.
 TEST_F(LogFilesTest, LosesNoLineHoweverRollsGo) {
    constexpr int kThreads = 8, kLines = 12'500;
-   const fs::path disk = _folder;
-   const bool hasOwnDisk = MountSmallDisk(disk);
+   const bool hasOwnDisk = MountSmallDisk(_folder);
+   JoinPool();  // which compresses
    _folder /= "logs";
    fs::create_directory(_folder);
-   SystemFactory* const factory = GetSystemFactorySafe();
-   Ref<ThreadPool> pool;
-   factory->CreateThreadPool(nullptr, pool);
    Ref<Writer> file;
-   factory->CreateRolloverLogWriter(_folder, "app", 200'000, -1, true, file);
+   GetSystemFactorySafe()->CreateRolloverLogWriter(_folder, "app", 200'000, -1, true, file);
    const Ref<Service::Logger> logger = Service::CreateLogger(file.Get(), "file", "Lines");
    {
       const Saboteur saboteur(_folder, hasOwnDisk);
       std::vector<std::jthread> threads;
       for (int thread = 0; thread < kThreads; ++thread) {
          threads.emplace_back([&, thread] {
-            pool->EnlistThread();
+            JoinPool();
             for (int i = 0; i < kLines; ++i) {
                Service::LogTo(logger.Get(), Service::Logger::kInfo, "line %1 of %2 ends", i,
                               thread);
@@ -296,7 +300,6 @@ TEST_F(LogFilesTest, LosesNoLineHoweverRollsGo) {
                   std::this_thread::sleep_for(std::chrono::milliseconds(10));
                }
             }
-            pool->DelistThread();
          });
       }
    }
@@ -308,8 +311,8 @@ TEST_F(LogFilesTest, LosesNoLineHoweverRollsGo) {
       int plain = 0;
       files.clear();
       for (const std::string& name : Names()) {
-         if (name == "app.log") {
-            continue;
+         if (name.starts_with("app.log")) {
+            continue;  // the link, or one that was being made when the folder went
          }
          plain += name.ends_with(".log");
          if (!files.emplace(std::stoi(name.substr(4)), name).second) {
@@ -318,11 +321,9 @@ TEST_F(LogFilesTest, LosesNoLineHoweverRollsGo) {
       }
       return plain == 1;
    };
-   for (int i = 0; !isTidy(); ++i) {
-      ASSERT_LT(i, 600);
-      std::this_thread::sleep_for(std::chrono::milliseconds(50));
-   }
-   pool->StopAndWait(10'000'000);
+   // A file that could not be compressed is tried again after as long as it has taken so far.
+   ASSERT_TRUE(WaitUntil(isTidy) || WaitUntil(isTidy) || WaitUntil(isTidy))
+         << testing::PrintToString(Names());
    EXPECT_GT(files.size(), 5u);
 
    std::vector<int> next(kThreads);
@@ -343,6 +344,4 @@ TEST_F(LogFilesTest, LosesNoLineHoweverRollsGo) {
       }
    }
    EXPECT_EQ(next, std::vector<int>(kThreads, kLines));
-   _folder = disk;
-   umount2(disk.c_str(), MNT_DETACH);
 }

@@ -427,7 +427,9 @@ TEST(LoggerDeathTest, APanicIsLoggedFromWithinAWriter) {
 TEST(Logger, NothingIsLostBetweenTheEarlyRingAndTheRealWriters) {
    Logger* const logger = GetDefaultLoggerSafe();
    LogOutput* const output = logger->GetLogOutput();
-   LogTo(logger, Logger::kInfo, "long %1", std::string(100'000, 'x'));
+   for (const int length : {40'000, 100'000}) {
+      LogTo(logger, Logger::kInfo, "long %1", std::string(length, 'x'));
+   }
    constexpr int kRecords = 200;  // few enough for the ring, if start-up is slow
    std::atomic<int> logged{0};
    std::jthread other([&] {
@@ -452,6 +454,8 @@ TEST(Logger, NothingIsLostBetweenTheEarlyRingAndTheRealWriters) {
    for (int i = 0; i < kRecords; ++i) {
       EXPECT_NE(real->_text.find("early " + std::to_string(i) + "."), std::string::npos) << i;
    }
+   // The oldest line gave way as a whole.
+   EXPECT_TRUE(kept.starts_with("20")) << kept.substr(0, 100);
    EXPECT_NE(kept.find("long xxx"), std::string::npos);
    // Leaves the process as it was.
    output->AddLogWriter("EarlyInit", early.Get());
