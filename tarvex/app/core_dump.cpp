@@ -15,6 +15,7 @@
 #include "tarvex/lib/file/path.h"
 #include "tarvex/platform/core_file.h"
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/impersonation.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/platform/process.h"
 #include "tarvex/platform/thread.h"
@@ -179,6 +180,8 @@ private:
 };
 
 void WriteDump() {
+   // A user whom the thread acts as must neither own a dump nor keep it from being written.
+   const Platform::ProcessIdentityScope asProcess;
    Location location;
    if (!FindLocation(location)) {
       return;

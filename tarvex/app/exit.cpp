@@ -11,12 +11,13 @@
 #include "tarvex/core/logger.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/lock/mx_user.h"
+#include "tarvex/platform/error.h"
 #include "tarvex/platform/fault.h"
 #include "tarvex/platform/file.h"
+#include "tarvex/platform/impersonation.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/platform/time_limit.h"
 #include "tarvex/system/fault_report.h"
-#include "tarvex/system/impersonator.h"
 
 namespace Tarvex {
 
@@ -120,14 +121,8 @@ void Log(const Report& report) {
 }
 
 void StopImpersonating() {
-   try {
-      Ref<System::Impersonator> impersonator;
-      System::GetSystemFactorySafe()->CreateImpersonator(impersonator);
-      impersonator->Revert();
-   } catch (const SystemException& error) {
-      Service::LogDefault(Logger::kPanic, "RevertToSelf failed: %1", error.ErrorId());
-   } catch (...) {
-      // The panic goes on all the same.
+   if (!Platform::StopImpersonating()) {
+      Service::LogDefault(Logger::kPanic, "RevertToSelf failed: %1", Platform::GetLastError());
    }
 }
 

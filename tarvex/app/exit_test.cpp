@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -18,6 +19,8 @@
 #include "tarvex/app/captured_log_test.h"
 #include "tarvex/app/core_dump.h"
 #include "tarvex/lib/log/panic.h"
+#include "tarvex/platform/identity.h"
+#include "tarvex/platform/impersonation.h"
 #include "tarvex/system/thread_control.h"
 
 using namespace Tarvex;
@@ -118,20 +121,6 @@ TEST_F(ExitTest, EndsWithItsCodeAfterTheHandler) {
                 QuickExit(3);
              }),
              4);
-   // Nobody reads the output any more, and a thread is stuck in writing it.
-   EXPECT_EQ(Run([] {
-                int ends[2];
-                ASSERT_EQ(pipe(ends), 0);
-                dup2(ends[1], 1);
-                std::thread([] {
-                   for (;;) {
-                      puts("too much");
-                   }
-                }).detach();
-                std::this_thread::sleep_for(std::chrono::milliseconds(200));
-                QuickExit(5);
-             }),
-             5);
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
@@ -354,6 +343,22 @@ TEST_F(ExitTest, ASecondPanicWaitsForTheFirstOnesDump) {
    EXPECT_EQ(stacks.find("truncated"), stacks.npos) << stacks;
 }
 
+TEST_F(ExitTest, EndsAlthoughNobodyReadsTheOutputAnyMore) {
+   EXPECT_EQ(Run([] {
+                int ends[2];
+                ASSERT_EQ(pipe(ends), 0);
+                dup2(ends[1], 1);
+                std::thread([] {
+                   for (;;) {
+                      puts("too much");
+                   }
+                }).detach();
+                std::this_thread::sleep_for(std::chrono::milliseconds(200));
+                QuickExit(5);
+             }),
+             5);
+}
+
 TEST_F(ExitTest, AnOrderlyEndGivesWayToAPanic) {
    EXPECT_EQ(Run([this] {
                 std::vector<char> memory(100'000'000, 'x');
@@ -408,6 +413,25 @@ TEST_F(ExitTest, DumpsAreNumberedAlsoWithoutARoller) {
              99);
    EXPECT_EQ(Dumps(),
              (std::vector<std::string>{"a+b-1.dmp", "a+b-2.dmp", "server-2.dmp", "server-3.dmp"}));
+}
+
+TEST_F(ExitTest, ADumpBelongsToTheProcessWhoeverItsThreadActsAs) {
+   if (getuid() != 0) {
+      GTEST_SKIP() << "needs root";
+   }
+   EXPECT_EQ(Run([] {
+                Platform::Identity user;
+                ASSERT_TRUE(Platform::FindAccount("daemon", user));
+                ASSERT_TRUE(Platform::Impersonate(user));
+                GenerateCoreDump();
+                EXPECT_TRUE(Platform::IsImpersonating());
+             }),
+             99);
+   struct stat dump {};
+   ASSERT_EQ(stat((_folder + "/dumps/server-1.dmp").c_str(), &dump), 0);
+   EXPECT_EQ(dump.st_uid, 0u);
+   EXPECT_EQ(dump.st_mode & 0777, 0600u);
+   EXPECT_GT(dump.st_size, 100'000);
 }
 
 TEST_F(ExitTest, ThreadsThatDumpAtOnceGetOneDump) {

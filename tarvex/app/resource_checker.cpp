@@ -47,8 +47,8 @@ void ResourceChecker::Configure(int32_t interval, int32_t softLimit, int32_t har
 void ResourceChecker::Start() {
    const Synchronized lock(this);
    LogTo(_logger.Get(), Logger::kInfo,
-         "Check resources every %1 secs, soft limit %2, hard limit %3.", _interval, GetSoftLimit(),
-         GetHardLimit());
+         "Check resources every %1 secs, soft limit %2, hard limit %3.", _interval,
+         _softLimit.load(), _hardLimit.load());
    // A second start replaces the first, which would otherwise check on for ever.
    StopNoLock();
    if (_interval > 0 && (_softLimit >= 1 || _hardLimit >= 1)) {

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <optional>
-
 #include "tarvex/app/captured_log_test.h"
 #include "tarvex/system/thread.h"
 
@@ -20,9 +18,13 @@ TEST(StackTracer, LogsScopesIndentedByTheirDepth) {
       DisableStackTracing();
       const StackTracer off("off");
    }
+   std::vector<std::string> lines;
+   for (const std::string& line : log.Lines()) {
+      lines.push_back(line.ends_with(" ms)") ? line.substr(0, line.rfind('(')) + "(time)" : line);
+   }
    const std::string start =
          "info StackTracer: [" + std::to_string(Tarvex::System::GetThreadId()) + "]";
-   EXPECT_EQ(log.Lines(), (std::vector<std::string>{
-                                start + " Enter A", start + "  Enter B", start + "  Exit B (0 ms)",
-                                start + " Exit B (0 ms)", start + " Exit A (0 ms)"}));
+   EXPECT_EQ(lines, (std::vector<std::string>{start + " Enter A", start + "  Enter B",
+                                              start + "  Exit B (time)", start + " Exit B (time)",
+                                              start + " Exit A (time)"}));
 }

@@ -19,8 +19,9 @@ thread_local std::unique_ptr<const Identity> ownIdentity;
 // change the caller only. Real and saved ids stay, which is what lets a thread go back.
 
 bool SetGroups(const std::vector<uint32_t>& groups) {
-   return GetThreadIdentity().groups == groups ||
-          syscall(SYS_setgroups, groups.size(), groups.data()) == 0;
+   // Asked only when refused: a thread that panics goes back without allocating.
+   return syscall(SYS_setgroups, groups.size(), groups.data()) == 0 ||
+          GetThreadIdentity().groups == groups;
 }
 
 bool SetGroup(uint32_t group) {
