@@ -259,12 +259,14 @@ void ChannelManager::EndDelivery(Queue* queue) {
 }
 
 void ChannelManager::Deliver(Queue* queue) {
+   System::ThreadPool* const pool = System::GetThreadPoolOrApps();
    while (true) {
       std::deque<Message> messages;
       std::vector<Ref<ReaderImpl>> readers, readersAbove;
       {
          const Synchronized lock(this);
-         if (queue->pending.empty()) {
+         // Where writes never end, the end of the pool would otherwise wait for them.
+         if (queue->pending.empty() || pool->IsStopped()) {
             return EndDelivery(queue);
          }
          messages.swap(queue->pending);

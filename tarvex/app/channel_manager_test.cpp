@@ -29,16 +29,6 @@ int Value(Object* message) {
    return dynamic_cast<Number*>(message)->value;
 }
 
-// Pools live until the process ends.
-System::ThreadPool* Pool() {
-   static System::ThreadPool* const pool = [] {
-      static Ref<System::ThreadPool> made;
-      System::GetSystemFactorySafe()->CreateThreadPool(nullptr, made);
-      return made.Get();
-   }();
-   return pool;
-}
-
 class ChannelTest : public testing::Test {
 protected:
    // What a reader has received.
@@ -47,7 +37,7 @@ protected:
       std::vector<int> values;
    };
 
-   ChannelTest() { Pool()->EnlistThread(); }
+   ChannelTest() { JoinPool(); }
    ~ChannelTest() override {
       for (const auto& inbox : _inboxes) {
          inbox->reader->Close();
@@ -55,7 +45,6 @@ protected:
       _inboxes.clear();
       // A closed channel holds nothing.
       EXPECT_TRUE(WaitUntil([this] { return _manager->GetRefCount() == 1; }));
-      Pool()->DelistThread();
    }
 
    Inbox& Read(const std::string& channel, bool tree = false) {
@@ -225,12 +214,11 @@ TEST_F(ChannelTest, KeepsOrderWhileReadersComeAndGo) {
    std::vector<std::thread> threads;
    for (int writer = 0; writer < kWriters; ++writer) {
       threads.emplace_back([&, writer] {
-         Pool()->EnlistThread();
+         JoinPool();
          for (int i = 0; i < kEach; ++i) {
             Write("/busy", writer * kEach + i);
          }
          --running;
-         Pool()->DelistThread();
       });
    }
    for (int i = 0; i < kReaders; ++i) {
@@ -251,4 +239,30 @@ TEST_F(ChannelTest, KeepsOrderWhileReadersComeAndGo) {
    EXPECT_EQ(gaps, 0);
    EXPECT_EQ(overlaps, 0);
    EXPECT_GE(received, kWriters * kEach);
+}
+
+// A reader that answers in its own channel, so that there is always more to deliver.
+TEST(ChannelEndTest, EndlessWritesDoNotHoldUpThePool) {
+   std::thread([] {
+      auto& pool = *new Ref<System::ThreadPool>;  // lives until the process ends
+      System::GetSystemFactorySafe()->CreateThreadPool(nullptr, pool);
+      pool->EnlistThread();
+      const auto manager = MakeRef<ChannelManager>();
+      Ref<ChannelWriter> writer;
+      manager->CreateWriter("/echo", writer);
+      std::atomic<int> received{0};
+      Ref<ChannelReader> reader;
+      manager->CreateReader(
+            "/echo",
+            [&](ChannelReader*, Object* message) {
+               ++received;
+               writer->Write(message, false);
+            },
+            false, reader);
+      writer->Write(MakeRef<Number>(1).Get(), false);
+      EXPECT_TRUE(WaitUntil([&] { return received > 100; }));
+      EXPECT_TRUE(pool->StopAndWait(10'000'000));
+      reader->Close();
+      writer->Close();
+   }).join();
 }

@@ -14,6 +14,7 @@ void ExpiryTimer::SweepBy(int64_t due, const Sweep& sweep) {
    }
    if (_pending) {
       _pending->Cancel();
+      _pending.Reset();
    }
    _due = due;
    pool->ScheduleLongTaskAfter(sweep, std::max<int64_t>(0, due - System::GetMonotonicTime()),

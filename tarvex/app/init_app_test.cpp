@@ -279,14 +279,18 @@ TEST_F(AppTest, EndsInOrderAlthoughMainReturns) {
 
 // What nobody reads must neither end the process nor keep it from going on.
 TEST_F(AppTest, GoesOnWithoutReaderOfItsConsole) {
+   enum Console { kClosed, kAbandoned, kStuck };
    const std::string config = ConfigFile("");
-   for (const bool isThere : {false, true}) {
+   for (const Console console : {kClosed, kAbandoned, kStuck}) {
       EXPECT_EQ(Run([&] {
                    int ends[2];
                    EXPECT_EQ(pipe(ends), 0);
                    dup2(ends[1], 1);
-                   if (!isThere) {
+                   if (console != kStuck) {
                       close(ends[0]);
+                   }
+                   if (console == kClosed) {
+                      close(1);
                    }
                    InitApp(config);
                    const std::string text(1000, 'x');
@@ -296,8 +300,8 @@ TEST_F(AppTest, GoesOnWithoutReaderOfItsConsole) {
                    GetApp()->Shutdown();
                 }),
                 0)
-            << isThere;
-      EXPECT_EQ(LineNumbers(Log()).size(), 200u) << isThere;
+            << console;
+      EXPECT_EQ(LineNumbers(Log()).size(), 200u) << console;
    }
 }
 

@@ -153,7 +153,7 @@ void AppImpl::Init(Config* config) {
    if (!_state.compare_exchange_strong(created, AppState::kInitialising)) {
       throw AlreadyInitializedException();
    }
-   Platform::IgnoreBrokenPipes();
+   Platform::SecureStandardStreams();
    _config.Set(config);
    Ref<Config::View> view;
    config->GetRootView(view);

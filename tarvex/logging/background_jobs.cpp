@@ -81,4 +81,10 @@ void StopBackgroundJobs() {
    jobs.waiting.swap(forgotten);
 }
 
+bool AreBackgroundJobsStopped() {
+   Jobs& jobs = GetJobs();
+   const std::lock_guard lock(jobs.mutex);
+   return jobs.stopped;
+}
+
 }  // namespace Tarvex::System

@@ -13,8 +13,9 @@ void RunInBackground(std::function<void()> job);
 // The application's pool stands: runs what has waited for it.
 void StartBackgroundJobs();
 
-// The application ends: forgets the jobs that have not begun, and all later ones, so that only the
-// one that runs holds up the pool.
+// The application ends: forgets the jobs that have not begun, and all later ones. The one that runs
+// holds up the pool, so a long one asks whether it is to give up.
 void StopBackgroundJobs();
+bool AreBackgroundJobsStopped();
 
 }  // namespace Tarvex::System

@@ -8,6 +8,7 @@
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/lib/file/file.h"
 #include "tarvex/lib/file/file_io.h"
+#include "tarvex/logging/background_jobs.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/system/clock.h"
@@ -51,6 +52,9 @@ std::string GzipCompressFileData(FileIODescriptor* source, FileIODescriptor* des
    const Buffer output(new unsigned char[kBufferSize]);
    int flush = Z_NO_FLUSH;
    while (flush != Z_FINISH) {
+      if (AreBackgroundJobsStopped()) {
+         return "The process ends, giving up on compression.";
+      }
       size_t count = 0;
       const FileIOResult read = FileIO_Read(source, input.get(), kBufferSize, &count);
       if (read != FILEIO_SUCCESS && read != FILEIO_EOF) {

@@ -1,5 +1,6 @@
 #include "tarvex/platform/process.h"
 
+#include <fcntl.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -64,7 +65,13 @@ int GetProcessId() {
    return getpid();
 }
 
-void IgnoreBrokenPipes() {
+void SecureStandardStreams() {
+   for (int stream = 0; stream < 3; ++stream) {
+      if (fcntl(stream, F_GETFD) < 0) {
+         // Gets the lowest free number, which is this one.
+         [[maybe_unused]] const int opened = open("/dev/null", O_RDWR);
+      }
+   }
    struct sigaction action {};
    if (sigaction(SIGPIPE, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
       action.sa_handler = SIG_IGN;
