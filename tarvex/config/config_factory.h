@@ -17,7 +17,8 @@ enum XmlConfigFlags : uint32_t {
 // Lives in memory only.
 TARVEX_API void CreateScratchConfig(Ref<Config>& out);
 
-// A root element with an element for each name of a key. A negative buffer size means 32768.
+// A root element with an element for each name of a key. Siblings of one name need an attribute
+// "id" each, which is their index. A negative buffer size means 32768.
 TARVEX_API void CreateXmlFileConfig(const std::string& fileName, int32_t bufferSize, uint32_t flags,
                                     Ref<Config>& out);
 // A string must live as long as its configuration; Flush replaces its text. `restricted` is for

@@ -11,10 +11,15 @@
 namespace Tarvex::Service {
 
 void FlatConfigBase::ReadTree(Reader* reader, Node& tree) {
+   // Some editors put it before the text; it is no part of the first key.
+   constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
    Ref<BufferedReader> lines;
    CreateBufferedReader(reader, 0, lines);
    std::string line, key, value;
-   while (lines->ReadLine(line)) {
+   for (bool isFirst = true; lines->ReadLine(line); isFirst = false) {
+      if (isFirst && line.starts_with(kUtf8Mark)) {
+         line.erase(0, kUtf8Mark.size());
+      }
       if (!IsComment(line) && ParseLine(line, key, value)) {
          tree.Set(key, value);
       }

@@ -150,7 +150,7 @@ TEST(StoredConfig, WritesXmlForPeopleToRead) {
 
 TEST(StoredConfig, ReadsAndWritesFlatLines) {
    std::string text =
-         "  a/b  = x\"1\"2\"y\n"
+         "\xEF\xBB\xBF  a/b  = x\"1\"2\"y\n"
          "no setting\n"
          "=\"1\"\n"
          "c = \"\r\n"

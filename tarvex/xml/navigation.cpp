@@ -16,14 +16,20 @@ bool Matches(ElementNode* element, const std::string& token) {
    return token == "*" || element->GetName() == token;
 }
 
-ElementNode* FindFrom(Node* node, const std::string& token) {
+// The node itself or the next sibling that is such an element.
+template <typename Accepts>
+ElementNode* FirstElement(Node* node, Accepts accepts) {
    for (; node; node = node->GetNextSibling()) {
       auto* element = node->GetType() == kElement ? dynamic_cast<ElementNode*>(node) : nullptr;
-      if (element && Matches(element, token)) {
+      if (element && accepts(element)) {
          return element;
       }
    }
    return nullptr;
+}
+
+ElementNode* FindFrom(Node* node, const std::string& token) {
+   return FirstElement(node, [&](ElementNode* element) { return Matches(element, token); });
 }
 
 bool GetValue(ElementNode* element, std::string& value) {
@@ -59,13 +65,7 @@ bool Start(ElementNode* root, const std::string& path, std::vector<std::string>&
 }  // namespace
 
 ElementNode* GetFirstSiblingElement(Node* node) {
-   for (; node; node = node->GetNextSibling()) {
-      auto* element = node->GetType() == kElement ? dynamic_cast<ElementNode*>(node) : nullptr;
-      if (element && !IsNil(element)) {
-         return element;
-      }
-   }
-   return nullptr;
+   return FirstElement(node, [](ElementNode* element) { return !IsNil(element); });
 }
 
 ElementNode* GetFirstChildElement(Node* node) {

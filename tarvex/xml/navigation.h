@@ -18,8 +18,7 @@ TARVEX_API bool IsNil(ElementNode* element);
 TARVEX_API bool GetNamespace(ElementNode* element, std::string& uri);
 
 // A path such as "a/b/@id": the first name is that of the element it starts from, "*" is any
-// element,
-// "@" an attribute. The simple form follows the first element of each name only.
+// element, "@" an attribute. The simple form follows the first element of each name only.
 TARVEX_API bool EvaluateSimplePath(ElementNode* root, const std::string& path, std::string& result);
 TARVEX_API bool EvaluateSimplePath(Document* document, const std::string& path,
                                    std::string& result);

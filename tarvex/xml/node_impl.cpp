@@ -214,7 +214,7 @@ void DocumentImpl::SetRootElement(ElementNode* root) {
    if (_root.Get() == root) {
       return;
    }
-   const Ref<ElementNode> held(root);
+   const Ref<NodeImpl> held(root ? ToImpl(root) : nullptr);
    NodeImpl* before = nullptr;
    if (_root) {
       before = _root->NextSibling();
