@@ -41,7 +41,16 @@ private:
 class StringWriterImpl : public ObjectImpl, public virtual StringWriter {
 public:
    std::string ToString() const override { return _text; }
-   void Write(const char* data, int32_t length) override { _text.append(data, length); }
+   void Write(const char* data, int32_t length) override {
+      // Each growth copies the text into fresh memory. A text of some megabytes grows by more than
+      // a string would by itself; what it does not fill costs only addresses.
+      constexpr size_t kMegabyte = 1 << 20;
+      const size_t capacity = _text.capacity();
+      if (_text.size() + length > capacity && capacity >= kMegabyte && capacity < 64 * kMegabyte) {
+         _text.reserve(4 * capacity);
+      }
+      _text.append(data, length);
+   }
    void Close() override { Clear(); }
    // Gives the memory back, too.
    void Clear() override { std::string().swap(_text); }

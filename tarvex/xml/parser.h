@@ -30,9 +30,11 @@ public:
    virtual void EndDocument() = 0;
 };
 
-// Reads XML text. A restricted parse, for text from outside, refuses entity declarations and keeps
-// to the limits on length, nodes and depth. One parse at a time; may be used again whatever came of
-// the last. With the document handler, the result is an Xml::Document. Throws XMLParseException.
+// Reads XML text. A restricted parse, for text from outside, refuses what lets a short text stand
+// for a long one (entities and default attributes) and keeps to the limits on length, nodes and
+// depth. No parse reads other files: a document that needs them is refused. One parse at a time;
+// may be used again whatever came of the last. With the document handler, the result is an
+// Xml::Document. Throws XMLParseException.
 class TARVEX_API XMLParser : public virtual Object {
 public:
    virtual void Parse(const std::string& text, bool restricted, Ref<Object>& result) = 0;

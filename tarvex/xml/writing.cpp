@@ -82,10 +82,25 @@ void PutEscaped(Output& output, std::string_view text, const Escapes& escapes) {
    output.Put(text.substr(begin));
 }
 
-// Whether the children of the element stand on lines of their own.
-bool BreaksLines(const NodeImpl* element, int32_t indent) {
-   const NodeType first = element->FirstChild()->Type();
-   return indent >= 0 && element->Type() == kElement && (first == kElement || first == kComment);
+// Whether the children of the node stand on lines of their own.
+bool BreaksLines(const NodeImpl* node, int32_t level) {
+   const NodeType first = node->FirstChild()->Type();
+   return level >= 0 && node->Type() == kElement && (first == kElement || first == kComment);
+}
+
+// How much deeper than the node its children are indented.
+int32_t Step(const NodeImpl* node, int32_t level) {
+   return level >= 0 && node->Type() == kElement ? 1 : 0;
+}
+
+void PutEndTag(Output& output, const ElementNodeImpl* element, int32_t level) {
+   if (BreaksLines(element, level)) {
+      output.Put("\n");
+      PutIndent(output, level);
+   }
+   output.Put("</");
+   PutName(output, element);
+   output.Put(">");
 }
 
 }  // namespace
@@ -98,46 +113,34 @@ void WriteText(Writer* writer, const std::string& text) {
 
 void NodeImpl::Write(Writer* writer, int32_t indent) {
    Output output(writer);
+   const auto breakLine = [&](const NodeImpl* parent, int32_t level) {
+      if (BreaksLines(parent, level)) {
+         output.Put("\n");
+      }
+   };
+   int32_t level = std::max(indent, -1);
    NodeImpl* node = this;
-   int32_t level = indent < 0 ? -1 : indent;
    while (true) {
       node->WriteBegin(output, level);
-      const bool isElement = node->_type == kElement;
-      if (node->_firstChild && (isElement || node->_type == kDocument)) {
-         if (BreaksLines(node, level)) {
-            output.Put("\n");
-         }
-         level += isElement && level >= 0 ? 1 : 0;
+      if (node->_firstChild && (node->_type == kElement || node->_type == kDocument)) {
+         breakLine(node, level);
+         level += Step(node, level);
          node = node->_firstChild.Get();
          continue;
       }
-      // The node is written; so is every ancestor whose last child it was.
-      while (node != this) {
-         NodeImpl* parent = node->_parent;
-         const bool parentIsElement = parent->_type == kElement;
-         const int32_t parentLevel = level - (parentIsElement && level >= 0 ? 1 : 0);
-         const bool breaks = BreaksLines(parent, parentLevel);
-         if (breaks) {
-            output.Put("\n");
+      // With the last of its children, a node is complete.
+      while (node != this && !node->_nextSibling) {
+         node = node->_parent;
+         level -= Step(node, level);
+         if (node->_type == kElement) {
+            PutEndTag(output, static_cast<ElementNodeImpl*>(node), level);
          }
-         if (node->_nextSibling) {
-            node = node->_nextSibling.Get();
-            break;
-         }
-         if (parentIsElement) {
-            if (breaks) {
-               PutIndent(output, parentLevel);
-            }
-            output.Put("</");
-            PutName(output, static_cast<ElementNodeImpl*>(parent));
-            output.Put(">");
-         }
-         node = parent;
-         level = parentLevel;
       }
       if (node == this) {
          break;
       }
+      breakLine(node->_parent, level - Step(node->_parent, level));
+      node = node->_nextSibling.Get();
    }
    output.Flush();
 }
