@@ -1,37 +1,34 @@
 #include "tarvex/platform/folders.h"
 
-#include <pwd.h>
 #include <unistd.h>
 
 #include <cstdlib>
-#include <vector>
 
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/identity.h"
 
 namespace Tarvex::Platform {
 
 namespace {
 
+// An absolute path from the environment, or null. The environment speaks of the process's user: it
+// says nothing about one whom the calling thread impersonates.
+const char* FolderFromEnvironment(const char* variable) {
+   const char* path = geteuid() == getuid() ? std::getenv(variable) : nullptr;
+   return path && path[0] == '/' ? path : nullptr;
+}
+
 bool GetHome(std::string& path) {
-   const char* home = std::getenv("HOME");
-   if (home && home[0] == '/') {
+   if (const char* home = FolderFromEnvironment("HOME")) {
       path = home;
       return true;
    }
-   std::vector<char> buffer(16384);
-   struct passwd record;
-   struct passwd* found = nullptr;
-   if (getpwuid_r(geteuid(), &record, buffer.data(), buffer.size(), &found) != 0 || !found) {
-      return Fail(kErrorPathNotFound);
-   }
-   path = record.pw_dir;
-   return true;
+   return (GetUserHome(geteuid(), path) && path.starts_with('/')) || Fail(kErrorPathNotFound);
 }
 
 // The rules of the XDG base directories: a relative path in the variable does not count.
 bool GetUserFolder(const char* variable, const char* usual, std::string& path) {
-   const char* set = std::getenv(variable);
-   if (set && set[0] == '/') {
+   if (const char* set = FolderFromEnvironment(variable)) {
       path = set;
       return true;
    }

@@ -26,6 +26,16 @@ bool FindRecord(Record& record, std::vector<char>& buffer, Lookup lookup) {
    return found || Fail(kErrorNoneMapped);
 }
 
+bool GetUserText(uint32_t user, char* passwd::*field, std::string& text) {
+   std::vector<char> buffer;
+   struct passwd record;
+   if (!FindRecord(record, buffer, [&](auto... room) { return getpwuid_r(user, room...); })) {
+      return false;
+   }
+   text = record.*field;
+   return true;
+}
+
 }  // namespace
 
 bool Identity::IsMember(uint32_t wanted) const {
@@ -42,13 +52,11 @@ Identity GetThreadIdentity() {
 }
 
 bool GetUserName(uint32_t user, std::string& name) {
-   std::vector<char> buffer;
-   struct passwd record;
-   if (!FindRecord(record, buffer, [&](auto... room) { return getpwuid_r(user, room...); })) {
-      return false;
-   }
-   name = record.pw_name;
-   return true;
+   return GetUserText(user, &passwd::pw_name, name);
+}
+
+bool GetUserHome(uint32_t user, std::string& path) {
+   return GetUserText(user, &passwd::pw_dir, path);
 }
 
 bool FindAccount(const std::string& name, Identity& identity) {

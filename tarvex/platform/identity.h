@@ -23,6 +23,7 @@ TARVEX_API Identity GetThreadIdentity();
 
 // Each fails with error 1332 when there is no such account.
 TARVEX_API bool GetUserName(uint32_t user, std::string& name);
+TARVEX_API bool GetUserHome(uint32_t user, std::string& path);
 // The user with the groups that a logon gives.
 TARVEX_API bool FindAccount(const std::string& name, Identity& identity);
 TARVEX_API bool FindGroup(const std::string& name, uint32_t& group);

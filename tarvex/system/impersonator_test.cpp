@@ -7,6 +7,7 @@
 
 #include "tarvex/app/captured_log_test.h"
 #include "tarvex/core/exception.h"
+#include "tarvex/platform/folders.h"
 #include "tarvex/platform/without_root_test.h"
 #include "tarvex/system/authenticate.h"
 #include "tarvex/system/impersonator_impl.h"
@@ -55,6 +56,9 @@ TEST(Impersonator, ChangesTheCallingThreadOnly) {
       EXPECT_EQ(impersonator->GetCurrentUserName(), "daemon");
       EXPECT_EQ(OwnerOfNewFile(), 1u);
       EXPECT_LT(open("/etc/shadow", O_RDONLY), 0);
+      std::string settings;
+      EXPECT_TRUE(Platform::GetDataFolder(Platform::DataFolder::kRoaming, settings));
+      EXPECT_EQ(settings, "/usr/sbin/.config") << "in the home of daemon";
 
       EXPECT_FALSE(impersonator->Impersonate("daemon", daemon.Get()));
       EXPECT_EQ(log.Lines(), std::vector<std::string>());
