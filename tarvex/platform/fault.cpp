@@ -51,9 +51,16 @@ uint32_t CodeOf(const Signal& signal) {
    }
 }
 
+bool HasPreviousHandler(int number) {
+   const struct sigaction& previous = previousActions[number];
+   return previous.sa_flags & SA_SIGINFO ||
+          (previous.sa_handler != SIG_DFL && previous.sa_handler != SIG_IGN);
+}
+
 Fault Describe(const Signal& signal) {
    Fault fault{};
    fault.code = CodeOf(signal);
+   fault.canGoOn = signal.number == SIGTRAP || HasPreviousHandler(signal.number);
    fault.signal = &signal;
 #if defined(__x86_64__)
    const auto& registers = static_cast<const ucontext_t*>(signal.context)->uc_mcontext.gregs;
@@ -84,12 +91,6 @@ Fault Describe(const Signal& signal) {
                                              : kFaultRead;
 #endif
    return fault;
-}
-
-bool HasPreviousHandler(int number) {
-   const struct sigaction& previous = previousActions[number];
-   return previous.sa_flags & SA_SIGINFO ||
-          (previous.sa_handler != SIG_DFL && previous.sa_handler != SIG_IGN);
 }
 
 void CallPreviousHandler(const Signal& signal) {

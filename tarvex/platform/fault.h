@@ -23,6 +23,7 @@ enum FaultAccess : uint32_t { kFaultRead = 0, kFaultWrite = 1, kFaultExecute = 8
 
 struct Fault {
    uint32_t code;
+   bool canGoOn;     // behind a breakpoint, or with a handler that the host had installed before
    bool hasAddress;  // the two below are known
    FaultAccess access;
    uint64_t address;

@@ -96,7 +96,7 @@ void ReportFault(const Platform::Fault& fault) {
    const FaultName name = FindName(fault.code);
    Report report;
    Describe(report, fault, name.name);
-   if (!name.endsProcess) {
+   if (!name.endsProcess && fault.canGoOn) {
       Service::LogDefault(Service::Logger::kError, "%1", report.Text());
       return;
    }

@@ -15,7 +15,8 @@ enum class FaultTermination {
 
 // Of the whole process; the last pool that is configured decides.
 struct FaultSettings {
-   bool panicOnUnknown = false;  // faults without a name in the report end the process, too
+   // Faults without a name in the report are panics even if the host has a handler for them.
+   bool panicOnUnknown = false;
    FaultTermination termination = FaultTermination::kPanicExit;
 };
 

@@ -52,6 +52,10 @@ void ThrowOut() {
    throw std::runtime_error("lost");
 }
 
+void Trap() {
+   __builtin_trap();
+}
+
 void ReachBreakpoint() {
    raise(SIGTRAP);
 }
@@ -68,6 +72,7 @@ TEST(ThreadControlDeathTest, TurnsFaultsOfPoolThreadsIntoPanics) {
           "Win32 exception: Access Violation \\(0xc0000005\\)\n"
           "   Write \\(1\\) at address 0000000000000000\n   rip: 0"},
          {DivideByZero, "Win32 exception: Divide by zero \\(0xc0000094\\)\n   rip: "},
+         {Trap, "Win32 exception: Unknown exception \\(0xc000001d\\)\n"},
          {OverflowStack, "Win32 exception: Stack overflow \\(0xc00000fd\\)\n"},
          {ThrowOut, "TerminateHandler called: std::runtime_error\\(lost\\)"},
          {abort, "Win32 exception: Abort \\(0x40000015\\)\n   rip: "},
@@ -76,6 +81,13 @@ TEST(ThreadControlDeathTest, TurnsFaultsOfPoolThreadsIntoPanics) {
       EXPECT_EXIT(RunOnThread(true, item.function), testing::ExitedWithCode(255), item.report);
    }
    EXPECT_EXIT(RunOnThread(true, ReachBreakpoint), testing::ExitedWithCode(0), "");
+   // The host may know what to do about a fault that has no name here.
+   EXPECT_EXIT(
+         {
+            signal(SIGILL, [](int) { _Exit(7); });
+            RunOnThread(true, Trap);
+         },
+         testing::ExitedWithCode(7), "");
 }
 
 TEST(ThreadControlDeathTest, LeavesOtherThreadsToTheHost) {
