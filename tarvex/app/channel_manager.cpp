@@ -265,7 +265,7 @@ void ChannelManager::Deliver(Queue* queue) {
       std::vector<Ref<ReaderImpl>> readers, readersAbove;
       {
          const Synchronized lock(this);
-         // Where writes never end, the end of the pool would otherwise wait for them.
+         // The end of the pool would otherwise wait for writes that never end, or for slow readers.
          if (queue->pending.empty() || pool->IsStopped()) {
             return EndDelivery(queue);
          }
@@ -277,7 +277,7 @@ void ChannelManager::Deliver(Queue* queue) {
                                 above->treeReaders.end());
          }
       }
-      for (; !messages.empty(); messages.pop_front()) {
+      for (; !messages.empty() && !pool->IsStopped(); messages.pop_front()) {
          const Message& message = messages.front();
          for (const auto& reader : readers) {
             Deliver(reader.Get(), message);

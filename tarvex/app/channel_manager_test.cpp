@@ -241,8 +241,8 @@ TEST_F(ChannelTest, KeepsOrderWhileReadersComeAndGo) {
    EXPECT_GE(received, kWriters * kEach);
 }
 
-// A reader that answers in its own channel, so that there is always more to deliver.
-TEST(ChannelEndTest, EndlessWritesDoNotHoldUpThePool) {
+// A slow reader that answers in its own channel, so that there is always more to deliver.
+TEST(ChannelEndTest, NeitherEndlessWritesNorABacklogHoldUpThePool) {
    std::thread([] {
       auto& pool = *new Ref<System::ThreadPool>;  // lives until the process ends
       System::GetSystemFactorySafe()->CreateThreadPool(nullptr, pool);
@@ -256,11 +256,14 @@ TEST(ChannelEndTest, EndlessWritesDoNotHoldUpThePool) {
             "/echo",
             [&](ChannelReader*, Object* message) {
                ++received;
+               std::this_thread::sleep_for(std::chrono::milliseconds(5));
                writer->Write(message, false);
             },
             false, reader);
-      writer->Write(MakeRef<Number>(1).Get(), false);
-      EXPECT_TRUE(WaitUntil([&] { return received > 100; }));
+      for (int i = 0; i < 5000; ++i) {
+         writer->Write(MakeRef<Number>(i).Get(), false);
+      }
+      EXPECT_TRUE(WaitUntil([&] { return received > 10; }));
       EXPECT_TRUE(pool->StopAndWait(10'000'000));
       reader->Close();
       writer->Close();

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,12 +10,12 @@
 #include <chrono>
 #include <csignal>
 #include <filesystem>
-#include <fstream>
 #include <functional>
 #include <thread>
 #include <utility>
 
 #include "tarvex/app/captured_log_test.h"
+#include "tarvex/app/child_process_test.h"
 #include "tarvex/app/core_dump.h"
 #include "tarvex/lib/log/panic.h"
 #include "tarvex/platform/identity.h"
@@ -28,44 +27,19 @@ using namespace Tarvex::System;
 
 namespace {
 
-// Runs functions in processes of their own, with their dumps, output and log in a folder.
-class ExitTest : public testing::Test {
+// Runs functions in processes that write their dumps and log to a folder.
+class ExitTest : public ChildProcessTest {
 protected:
-   ExitTest() { _folder = mkdtemp(_folder.data()); }
-   ~ExitTest() override { std::filesystem::remove_all(_folder); }
-
-   // Returns the exit code, and minus the number of a signal that ended the process.
    int Run(const std::function<void()>& function) {
-      const std::string output = _folder + "/output";
-      const pid_t child = fork();
-      if (child == 0) {
-         [[maybe_unused]] const void* files[] = {freopen(output.c_str(), "a", stdout),
-                                                 freopen(output.c_str(), "a", stderr)};
+      return ChildProcessTest::Run([&] {
          SetErrorLocation("server", _folder + "/dumps");
          Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter(
                "output", CreateLogWriter(new OutputWriter, Service::Logger::kTrivia).Get());
          function();
-         _Exit(99);
-      }
-      int status = 0;
-      waitpid(child, &status, 0);
-      return WIFSIGNALED(status) ? -WTERMSIG(status) : WEXITSTATUS(status);
+      });
    }
 
-   std::string Output() const {
-      std::ifstream file(_folder + "/output");
-      return {std::istreambuf_iterator<char>(file), {}};
-   }
-
-   std::vector<std::string> Dumps() const {
-      std::vector<std::string> names;
-      std::error_code none;
-      for (const auto& entry : std::filesystem::directory_iterator(_folder + "/dumps", none)) {
-         names.push_back(entry.path().filename());
-      }
-      std::sort(names.begin(), names.end());
-      return names;
-   }
+   std::vector<std::string> Dumps() const { return List("dumps"); }
 
    // What a debugger says about the only dump.
    std::string Debug(const std::string& command) const {
@@ -80,17 +54,7 @@ protected:
       pclose(gdb);
       return text;
    }
-
-   std::string _folder = "/tmp/exit_test.XXXXXX";
 };
-
-int CountOf(const std::string& text, const std::string& part) {
-   int count = 0;
-   for (size_t at = 0; (at = text.find(part, at)) != std::string::npos; at += part.size()) {
-      ++count;
-   }
-   return count;
-}
 
 }  // namespace
 
