@@ -164,6 +164,7 @@ void LogOutputImpl::WriteRecord(const LogRecord& record) {
       return;
    }
    BeginTurn();
+   RecordQueue::Entry* asleep = nullptr;
    _taken.assign(1, &entry);
    for (int32_t round = 0; round < kMaxRounds; ++round) {
       if (IsUsingLogFastPath()) {
@@ -173,10 +174,11 @@ void LogOutputImpl::WriteRecord(const LogRecord& record) {
          break;
       }
       WriteTakenToAll();
-      RecordQueue::Finish(_taken);
+      RecordQueue::Finish(_taken, asleep);
       _taken.clear();
    }
    EndTurn();
+   RecordQueue::Wake(asleep);
 }
 
 void LogOutputImpl::WriteInPanic(const LogRecord& record) {

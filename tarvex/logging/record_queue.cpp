@@ -1,5 +1,7 @@
 #include "tarvex/logging/record_queue.h"
 
+#include <utility>
+
 #include "tarvex/platform/thread.h"
 
 namespace Tarvex::Service {
@@ -14,11 +16,14 @@ constexpr int32_t kSpins = 500;
 
 }  // namespace
 
-void RecordQueue::Entry::Finish(State state) {
-   // The entry may be gone as soon as its thread sees the new state.
-   if (_state.exchange(state, std::memory_order_acq_rel) == kSleeping) {
-      _state.notify_one();
-   }
+bool RecordQueue::Entry::FinishAwake(State state) {
+   int32_t waiting = kWaiting;
+   return _state.compare_exchange_strong(waiting, state, std::memory_order_acq_rel);
+}
+
+void RecordQueue::Entry::FinishAsleep(State state) {
+   _state.store(state, std::memory_order_release);
+   _state.notify_one();
 }
 
 RecordQueue::Entry::State RecordQueue::Entry::Wait() {
@@ -86,7 +91,9 @@ void RecordQueue::Leave() {
    }
    Entry* const next = _first;
    _first = next->_next;
-   next->Finish(Entry::kMyTurn);
+   if (!next->FinishAwake(Entry::kMyTurn)) {
+      next->FinishAsleep(Entry::kMyTurn);
+   }
 }
 
 void RecordQueue::Take(std::vector<Entry*>& entries, size_t maxSize) {
@@ -105,9 +112,18 @@ void RecordQueue::Take(std::vector<Entry*>& entries, size_t maxSize) {
    }
 }
 
-void RecordQueue::Finish(const std::vector<Entry*>& entries) {
+void RecordQueue::Finish(const std::vector<Entry*>& entries, Entry*& asleep) {
    for (Entry* entry : entries) {
-      entry->Finish(Entry::kWritten);
+      if (!entry->FinishAwake(Entry::kWritten)) {
+         entry->_next = std::exchange(asleep, entry);
+      }
+   }
+}
+
+void RecordQueue::Wake(Entry* asleep) {
+   while (asleep) {
+      Entry* const entry = std::exchange(asleep, asleep->_next);
+      entry->FinishAsleep(Entry::kWritten);
    }
 }
 

@@ -34,7 +34,10 @@ public:
 
       enum State : int32_t { kWaiting, kSleeping, kWritten, kMyTurn };
 
-      void Finish(State state);
+      // The entry may be gone as soon as its thread sees the new state. False, with the state
+      // unchanged, when the thread sleeps: to wake it takes a system call.
+      bool FinishAwake(State state);
+      void FinishAsleep(State state);
       State Wait();
 
       const LogRecord* const _record;
@@ -53,8 +56,10 @@ public:
    // For the thread whose turn it is: adds the records that wait, up to a limit of the total size
    // of all and as long as the vector need not grow.
    void Take(std::vector<Entry*>& entries, size_t maxSize);
-   // Sends home the threads whose records were taken.
-   static void Finish(const std::vector<Entry*>& entries);
+   // Sends home the threads whose records were taken, but adds those that sleep to a list for Wake.
+   // To wake a thread takes longer than to write its record, so it is done when the turn is over.
+   static void Finish(const std::vector<Entry*>& entries, Entry*& asleep);
+   static void Wake(Entry* asleep);
 
 private:
    void CollectArrivals();
