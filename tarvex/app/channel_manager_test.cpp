@@ -244,7 +244,7 @@ TEST_F(ChannelTest, KeepsOrderWhileReadersComeAndGo) {
 // A slow reader that answers in its own channel, so that there is always more to deliver.
 TEST(ChannelEndTest, NeitherEndlessWritesNorABacklogHoldUpThePool) {
    std::thread([] {
-      auto& pool = *new Ref<System::ThreadPool>;  // lives until the process ends
+      static auto& pool = *new Ref<System::ThreadPool>;  // lives until the process ends
       System::GetSystemFactorySafe()->CreateThreadPool(nullptr, pool);
       pool->EnlistThread();
       const auto manager = MakeRef<ChannelManager>();
