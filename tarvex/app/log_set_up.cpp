@@ -10,6 +10,7 @@
 #include "tarvex/logging/log_settings.h"
 #include "tarvex/logging/log_writer.h"
 #include "tarvex/system/file.h"
+#include "tarvex/system/file_stream.h"
 #include "tarvex/system/process_info.h"
 
 namespace Tarvex::Service {
@@ -117,8 +118,11 @@ private:
       } catch (const Exception&) {
          return;  // a process without a console
       }
-      Add("console", MakeRef<ConsoleLogWriter>(console.Get()).Get(),
-          ToLogLevel(level, Logger::kTrivia, "log/consoleLevel"));
+      // The standard one waits for its reader.
+      if (dynamic_cast<System::ConsoleWriterWin32*>(console.Get())) {
+         console = new ConsoleLogWriter;
+      }
+      Add("console", console.Get(), ToLogLevel(level, Logger::kTrivia, "log/consoleLevel"));
    }
 
    void AddAlternateLogs() {

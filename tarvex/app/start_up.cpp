@@ -12,7 +12,7 @@
 #include "tarvex/app/stack_tracer.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/logging/background_jobs.h"
-#include "tarvex/platform/process.h"
+#include "tarvex/platform/standard_streams.h"
 #include "tarvex/platform/symbols.h"
 #include "tarvex/system/exit.h"
 #include "tarvex/system/process_info.h"

@@ -2,41 +2,29 @@
 
 #include <string_view>
 
-#include "tarvex/platform/wait.h"
+#include "tarvex/core/exception.h"
+#include "tarvex/platform/error.h"
+#include "tarvex/platform/standard_streams.h"
 
 namespace Tarvex::Service {
 
 namespace {
 
 constexpr int64_t kPatience = 3'000'000;
-// A pipe that is ready takes this much at once.
-constexpr size_t kPieceSize = 4096;
 constexpr std::string_view kGap = "\r\nLines are missing here: nobody read them\r\n";
-
-bool IsConsoleReady(int64_t timeout) {
-   Platform::Watched output{.descriptor = 1, .forWriting = true, .ready = false};
-   return Platform::WaitForDescriptors(&output, 1, timeout) != 0;
-}
 
 }  // namespace
 
 void ConsoleLogWriter::Write(const char* data, int32_t length) {
-   if (_isStuck) {
-      if (!IsConsoleReady(0)) {
-         return;
-      }
-      _console->Write(kGap.data(), kGap.size());
+   if ((!_isStuck || Platform::WriteOutputInTime(kGap.data(), kGap.size(), 0)) &&
+       Platform::WriteOutputInTime(data, length, kPatience)) {
       _isStuck = false;
+      return;
    }
-   for (std::string_view text(data, length); !text.empty();) {
-      if (!IsConsoleReady(kPatience)) {
-         _isStuck = true;
-         return;
-      }
-      const std::string_view piece = text.substr(0, kPieceSize);
-      _console->Write(piece.data(), static_cast<int32_t>(piece.size()));
-      text.remove_prefix(piece.size());
+   if (Platform::GetLastError() != Platform::kErrorTimeout) {
+      throw SystemException();
    }
+   _isStuck = true;
 }
 
 }  // namespace Tarvex::Service

@@ -1,6 +1,5 @@
 #include "tarvex/platform/process.h"
 
-#include <fcntl.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -63,20 +62,6 @@ uint32_t BootMark() {
 
 int GetProcessId() {
    return getpid();
-}
-
-void SecureStandardStreams() {
-   for (int stream = 0; stream < 3; ++stream) {
-      if (fcntl(stream, F_GETFD) < 0) {
-         // Gets the lowest free number, which is this one.
-         [[maybe_unused]] const int opened = open("/dev/null", O_RDWR);
-      }
-   }
-   struct sigaction action {};
-   if (sigaction(SIGPIPE, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
-      action.sa_handler = SIG_IGN;
-      sigaction(SIGPIPE, &action, nullptr);
-   }
 }
 
 ProcessExistence FindProcess(int id) {

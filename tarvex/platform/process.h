@@ -10,12 +10,6 @@ namespace Tarvex::Platform {
 
 TARVEX_API int GetProcessId();
 
-// For a process that runs whatever becomes of those who started it. Standard streams that are
-// closed lead nowhere from now on: otherwise the next file that is opened would get what is
-// printed. Writing to a pipe without a reader fails and does not end the process, unless the host
-// handles that signal itself; programs that SpawnProcess starts are as usual.
-void SecureStandardStreams();
-
 enum class ProcessExistence { kGone = 0, kExists = 1, kUnknown = 2 };
 
 // A process that has ended counts as gone, also while its parent has yet to collect it.

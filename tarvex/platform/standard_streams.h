@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// The standard streams of a process that runs whatever becomes of those who started it.
+namespace Tarvex::Platform {
+
+// Streams that are closed lead nowhere from now on: otherwise the next file that is opened would
+// get what is printed. Writing to a pipe without a reader fails and does not end the process,
+// unless the host handles that signal itself; programs that SpawnProcess starts are as usual.
+void SecureStandardStreams();
+
+// Writes to standard output, but gives up (error 1460) when its reader takes nothing for so many
+// microseconds.
+bool WriteOutputInTime(const void* buffer, size_t length, int64_t patience);
+
+}  // namespace Tarvex::Platform
