@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -16,6 +17,11 @@ using namespace Tarvex::Service;
 namespace {
 
 using Settings = std::vector<std::pair<std::string, std::string>>;
+
+// A file that no other run of these tests uses.
+std::string OwnPath(const std::string& name) {
+   return testing::TempDir() + "stored_config_test." + std::to_string(getpid()) + '.' + name;
+}
 
 void List(Config::View* view, const std::string& key, Settings& out) {
    std::vector<std::string> children;
@@ -163,7 +169,7 @@ TEST(StoredConfig, ReadsAndWritesFlatLines) {
 }
 
 TEST(StoredConfig, ReadsProperties) {
-   const std::string path = testing::TempDir() + "stored_config_test.properties";
+   const std::string path = OwnPath("properties");
    std::ofstream(path) << "# comment = 1\n"
                           " # key = 1\n"
                           "a.b/c=\\u00e9\\tx\n"
@@ -246,7 +252,7 @@ TEST(StoredConfig, AFailedLoadLosesNothing) {
 // A hundred thousand levels, on a thread with the least stack that the library gives its threads.
 TEST(StoredConfig, DepthCostsNoStack) {
    const auto work = [](void*) -> void* {
-      const std::string path = testing::TempDir() + "stored_config_test.deep.xml";
+      const std::string path = OwnPath("deep.xml");
       std::string key;
       for (int i = 0; i < 100'000; ++i) {
          key += "a/";
