@@ -26,7 +26,10 @@ Throwable& Throwable::operator=(const Throwable&) = default;
 Throwable::~Throwable() = default;
 
 void Throwable::CaptureBacktrace() {
-   System::GetSystemFactorySafe()->CreateQuickBacktrace(_backtrace);
+   try {
+      System::GetSystemFactorySafe()->CreateQuickBacktrace(_backtrace);
+   } catch (...) {  // no memory, say: the error itself matters more
+   }
 }
 
 const char* Throwable::what() const noexcept {

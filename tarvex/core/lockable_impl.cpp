@@ -47,18 +47,17 @@ RWLockableObjectImpl::RWLockableObjectImpl(LockMode mode) {
 RWLockableObjectImpl::~RWLockableObjectImpl() = default;
 
 void RWLockableNotifiedObjectImpl::Unlock() {
-   if (!_lock->IsWriteLocked()) {
-      _lock->Unlock();
-      return;
-   }
-   // The notification may throw; the hold ends all the same.
+   // The hold ends on every way out, also when the notification throws.
    struct Release {
       RWLockableObject* lock;
       ~Release() { lock->Unlock(); }
    };
-   _lock->DowngradeWriteLock();
-   Release release{_lock.Get()};
-   OnWriteUnlocked();
+   const Release release{_lock.Get()};
+   // A read hold that the writer has taken as well ends first, and the write section goes on.
+   if (_lock->IsWriteLocked() && !_lock->IsReadLocked()) {
+      _lock->DowngradeWriteLock();
+      OnWriteUnlocked();
+   }
 }
 
 void RWLockableNotifiedObjectImpl::DowngradeWriteLock() {

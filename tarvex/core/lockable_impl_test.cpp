@@ -27,11 +27,14 @@ private:
 
 class Notified : public RWLockableNotifiedObjectImpl {
 public:
+   using RWLockableNotifiedObjectImpl::RWLockableNotifiedObjectImpl;
    int notified = 0;
    bool fail = false;
+   bool knowsReaders = true;
    void OnWriteUnlocked() override {
       ++notified;
-      EXPECT_TRUE(IsReadLocked());
+      EXPECT_FALSE(IsWriteLocked());
+      EXPECT_TRUE(!knowsReaders || IsReadLocked());
       if (fail) {
          throw std::runtime_error("notification failed");
       }
@@ -94,6 +97,25 @@ TEST(NotifiedLock, ReleasesItsHoldAlsoWhenTheNotificationThrows) {
       object->Unlock();
    }).join();
    EXPECT_EQ(object->notified, 3);
+}
+
+TEST(NotifiedLock, GoesOnWritingWhenAReadInsideEnds) {
+   Ref<Notified> object(new Notified);
+   object->WriteLock();
+   object->ReadLock();
+   object->Unlock();
+   EXPECT_TRUE(object->IsWriteLocked());
+   EXPECT_EQ(object->notified, 0);
+   object->Unlock();
+   EXPECT_TRUE(object->IsUnlocked());
+   EXPECT_EQ(object->notified, 1);
+
+   Ref<Notified> plain(new Notified(RWLockableObject::LOCKMODE_FAIR));
+   plain->knowsReaders = false;
+   plain->WriteLock();
+   plain->Unlock();
+   EXPECT_FALSE(plain->IsWriteLocked());
+   EXPECT_EQ(plain->notified, 1);
 }
 
 TEST(MutexValue, KnowsItsOwner) {

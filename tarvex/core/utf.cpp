@@ -2,11 +2,12 @@
 
 #include <array>
 #include <cstdint>
-#include <cstdlib>
 #include <string_view>
 
 #include "tarvex/lib/unicode/codeset.h"
+#include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/lib/unicode/unicode.h"
+#include "tarvex/lib/unicode/utf_codec.h"
 
 namespace Tarvex::System {
 namespace {
@@ -93,26 +94,15 @@ std::string UTF16ToUTF8(const std::u16string& text) {
    out.reserve(text.size());
    for (size_t at = 0; at < text.size(); at++) {
       const char32_t unit = text[at];
-      if (unit < 0x80) {
-         out += static_cast<char>(unit);
-      } else if (unit < 0x800) {
-         out += static_cast<char>(0xC0 | (unit >> 6));
-         out += static_cast<char>(0x80 | (unit & 0x3F));
-      } else if (unit < 0xD800 || unit > 0xDFFF) {
-         out += static_cast<char>(0xE0 | (unit >> 12));
-         out += static_cast<char>(0x80 | ((unit >> 6) & 0x3F));
-         out += static_cast<char>(0x80 | (unit & 0x3F));
+      if (unit < 0xD800 || unit > 0xDFFF) {
+         AppendUtf8(unit, out);
+         continue;
+      }
+      const char32_t next = ++at < text.size() ? text[at] : 0;
+      if (unit > 0xDBFF || next < 0xDC00 || next > 0xDFFF) {
+         out += '?';
       } else {
-         const char32_t next = ++at < text.size() ? text[at] : 0;
-         if (unit > 0xDBFF || next < 0xDC00 || next > 0xDFFF) {
-            out += '?';
-            continue;
-         }
-         const char32_t codePoint = 0x10000 + ((unit - 0xD800) << 10) + (next - 0xDC00);
-         out += static_cast<char>(0xF0 | (codePoint >> 18));
-         out += static_cast<char>(0x80 | ((codePoint >> 12) & 0x3F));
-         out += static_cast<char>(0x80 | ((codePoint >> 6) & 0x3F));
-         out += static_cast<char>(0x80 | (codePoint & 0x3F));
+         AppendUtf8(0x10000 + ((unit - 0xD800) << 10) + (next - 0xDC00), out);
       }
    }
    return out;
@@ -130,9 +120,7 @@ bool ScrubUTF8(std::string& text) {
    if (Unicode_IsBufferValid(text.c_str(), -1, kEncodingUtf8)) {
       return false;
    }
-   char* escaped = Unicode_EscapeBuffer(text.c_str(), -1, kEncodingUtf8);
-   text = escaped;
-   free(escaped);
+   text = TakeText(Unicode_EscapeBuffer(text.c_str(), -1, kEncodingUtf8));
    return true;
 }
 

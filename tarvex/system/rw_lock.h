@@ -8,7 +8,7 @@
 namespace Tarvex::System {
 
 // The fairness of a lock, and nothing that knows the readers: a thread that reads must not read
-// again, and cannot be told whether it reads.
+// again, and cannot be told whether it reads unless it writes.
 template <bool kFair>
 class PlainRWLock {
 public:
@@ -17,7 +17,12 @@ public:
    void Unlock() { _core.IsWriter() ? _core.WriteUnlock() : _core.ReadUnlock(); }
    bool UpgradeReadLock() { return _core.Upgrade(); }
    void DowngradeWriteLock() { _core.Downgrade(); }
-   [[noreturn]] bool IsReadLocked() const { NOT_IMPLEMENTED(); }
+   bool IsReadLocked() const {
+      if (!_core.IsWriter()) {
+         NOT_IMPLEMENTED();
+      }
+      return false;
+   }
    bool IsWriteLocked() const { return _core.IsWriter(); }
    [[noreturn]] bool IsUnlocked() const { NOT_IMPLEMENTED(); }
 
