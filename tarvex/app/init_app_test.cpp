@@ -154,7 +154,7 @@ TEST_F(AppTest, FailsWithTheReason) {
           "twin>"
           "</plugins>",
           "", "Already Exists"},
-         {"<open>", "", "mismatched tag"},
+         {"<open>", "", "config.xml:1: mismatched tag"},
    };
    for (const auto& item : cases) {
       const std::string config = ConfigFile(item.elements, item.log);
@@ -171,6 +171,17 @@ TEST_F(AppTest, FailsWithTheReason) {
       EXPECT_NE(Output().find(item.reason), std::string::npos) << item.reason << "\n" << Output();
       std::filesystem::remove(_folder + "/output");
    }
+}
+
+TEST_F(AppTest, SaysWhyThereIsNoLog) {
+   const std::string config = ConfigFile("", "<outputToConsole>false</outputToConsole>");
+   std::ofstream(_folder + "/logs") << "a file";
+   EXPECT_EQ(Run([&] {
+                InitApp(config);
+                GetApp()->Shutdown();
+             }),
+             0);
+   EXPECT_EQ(CountOf(Output(), "There will be no log server in " + _folder + "/logs"), 1);
 }
 
 TEST_F(AppTest, RunsPluginsInTheOrderOfTheirNeeds) {

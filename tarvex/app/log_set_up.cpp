@@ -57,13 +57,23 @@ public:
       SetLevels();
       SetFastPath();
       if (!_errors.empty()) {
-         LogTo(_logger, Logger::kWarning, "Encountered errors while reading log parameters: %1",
-               _errors);
+         ReportErrors();
       }
       LogManager::sInstance->Configure(_config);
    }
 
 private:
+   void ReportErrors() {
+      constexpr char kText[] = "Encountered errors while reading log parameters: %1";
+      LogTo(_logger, Logger::kWarning, kText, _errors);
+      if (_writers.empty()) {
+         // The only log is the one that these errors are about.
+         Ref<Writer> output;
+         System::GetSystemFactorySafe()->CreateErrorWriter(output);
+         Print(output.Get(), kText, _errors + "\n");
+      }
+   }
+
    void AddError(const Exception& error) {
       _errors += "\nException: " + GetTypeName(typeid(error)) + error.what();
    }

@@ -24,7 +24,8 @@ public:
 
 // What a plugin's library exports for each plugin, with C linkage. It stores a new plugin, or
 // nothing. The pointers are null. The name is the plugin's, with an upper-case first letter and
-// followed by "PluginEntry", unless the configuration gives another.
+// followed by "PluginEntry", unless the configuration gives another. Plugins that are linked into
+// the program are found only if it exports its symbols (CMake's ENABLE_EXPORTS).
 using PluginEntry = void(void*, void*, Ref<Plugin>* plugin);
 
 }  // namespace Tarvex::Service
