@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <memory>
 #include <string_view>
+#include <vector>
 
 #include "tarvex/core/functor.h"
 #include "tarvex/core/logger.h"
@@ -64,12 +65,14 @@ private:
       SetDeclarationCallbacks();
       _restricted = restricted;
       _length = 0;
+      _depth = 0;
       Ref<Object> document;
       {
          ScopeGuard end([this] {
             _handler->EndDocument();
             if (_length > kLargeDocument) {
                _expat.reset();
+               _names = std::vector<std::string>();
             }
          });
          _handler->StartDocument(restricted, document);
@@ -113,7 +116,18 @@ private:
       return static_cast<int32_t>(XML_GetCurrentColumnNumber(_expat.get()));
    }
 
-   void Stop() { XML_StopParser(_expat.get(), XML_FALSE); }
+   const std::string& OpenName(const char* name) {
+      if (_depth == _names.size()) {
+         _names.emplace_back();
+      }
+      return _names[_depth++] = name;
+   }
+
+   void Stop() {
+      XML_StopParser(_expat.get(), XML_FALSE);
+      // The end of an empty element would still be reported.
+      XML_SetEndElementHandler(_expat.get(), nullptr);
+   }
 
    // Calls the handler for an event. No exception may cross the C library: the parse stops instead.
    template <typename Function>
@@ -138,7 +152,9 @@ private:
    std::unique_ptr<XML_ParserStruct, FreeExpat> _expat;
    bool _restricted = false;
    int64_t _length = 0;  // what the running parse has read
-   std::string _name;    // reused, so that a name costs no allocation
+   // The names of the open elements, for their ends. The strings behind them are used again.
+   std::vector<std::string> _names;
+   size_t _depth = 0;
 };
 
 void XMLParserImpl::MakeExpat() {
@@ -156,16 +172,14 @@ void XMLParserImpl::SetCallbacks() {
          [](void* data, const char* name, const char** attributes) {
             XMLParserImpl& self = Self(data);
             self.Report([&](XMLHandler* handler) {
-               self._name = name;
-               handler->StartElement(self._name, self.GetLine(), self.GetColumn(), attributes);
+               const std::string& opened = self.OpenName(name);
+               handler->StartElement(opened, self.GetLine(), self.GetColumn(), attributes);
             });
          },
-         [](void* data, const char* name) {
+         [](void* data, const char*) {
             XMLParserImpl& self = Self(data);
-            self.Report([&](XMLHandler* handler) {
-               self._name = name;
-               handler->EndElement(self._name);
-            });
+            self.Report(
+                  [&](XMLHandler* handler) { handler->EndElement(self._names[--self._depth]); });
          });
    XML_SetProcessingInstructionHandler(expat, [](void* data, const char* target, const char* text) {
       Self(data).Report([&](XMLHandler* handler) { handler->ProcessingInstruction(target, text); });
