@@ -161,6 +161,32 @@ TEST_F(XmlParser, DepthFromOutsideCostsNoStack) {
    });
 }
 
+TEST_F(XmlParser, AHandlersErrorEndsTheParseAtOnce) {
+   struct Recorder : ObjectImpl, virtual XMLHandler {
+      void ProcessingInstruction(const std::string&, const std::string&) override {}
+      void StartElement(const std::string& name, int32_t, int32_t, const char**) override {
+         events += "<" + name;
+         if (name == "b") {
+            throw 1;
+         }
+      }
+      void EndElement(const std::string& name) override { events += "/" + name; }
+      void StartCData() override {}
+      void EndCData() override {}
+      void Comment(const std::string&) override {}
+      void Characters(const char*, int32_t) override {}
+      void XmlDeclaration(const std::string&, const std::string&) override {}
+      void StartDocument(bool, Ref<Object>&) override {}
+      void StartDocument(Ref<Object>&) override {}
+      void EndDocument() override { events += "."; }
+      std::string events;
+   };
+   Ref<Recorder> recorder = new Recorder;
+   _parser->SetHandler(recorder.Get());
+   EXPECT_THROW(Parse("<a><c/><b/><d/></a>"), XMLParseException);
+   EXPECT_EQ(recorder->events, "<a<c/c<b.");
+}
+
 TEST_F(XmlParser, AReadersErrorReachesTheCaller) {
    class Broken : public ObjectImpl, public virtual Reader {
       int32_t Read(char*, int32_t) override { throw IOException(); }
