@@ -118,8 +118,8 @@ void FileConfigBackend::OpenTemporaryFile() {
 }
 
 void FileConfigBackend::Commit() {
-   const Ref<Writer> writer = std::move(_writer);
-   writer->Close();
+   _writer->Close();
+   _writer.Reset();
    if (!File_Replace(_target.c_str(), _temporaryPath.c_str())) {
       throw SystemException(GetLastError(), StringUtil::StrCat("Failed to replace ", _target,
                                                                " with ", _temporaryPath));
@@ -133,7 +133,11 @@ void FileConfigBackend::Commit() {
 
 void FileConfigBackend::Close() {
    _reader.Reset();
-   _writer.Reset();
+   if (_writer) {
+      _writer.Reset();
+      // The file stays, but a full disk needs its room.
+      Platform::TruncateFile(_temporary.Get(), 0);
+   }
    _temporary.Close();
 }
 

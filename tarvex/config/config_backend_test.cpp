@@ -135,6 +135,7 @@ TEST_F(FileConfig, AFileThatIsBeingSavedIsNotSavedTwice) {
    writer->Write(std::string(100'000, 'x').data(), 100'000);
    second->Close();
    EXPECT_EQ(ReadText(_path), "new");
+   EXPECT_EQ(ReadText(_path + ".tmp"), "") << "it would keep a full disk full";
    second->Open(writer);
    writer->Write("newer", 5);
    second->Commit();
