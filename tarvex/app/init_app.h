@@ -11,7 +11,8 @@ namespace Tarvex::Service {
 
 // Without settings and plugins.
 TARVEX_API void InitApp();
-// The others also load, initialise and start the plugins that the configuration names.
+// The others also load, initialise and start the plugins that the configuration names. A missing
+// file is an empty configuration; the log warns of it.
 TARVEX_API void InitApp(Config* config);
 TARVEX_API void InitApp(const std::string& configFile);
 TARVEX_API void InitApp(Config* defaults, const std::string& configFile);
