@@ -74,6 +74,21 @@ FairScheduler::FairScheduler(int32_t reservationRatio) : _reservationRatio(reser
 
 FairScheduler::~FairScheduler() = default;
 
+QueueSchedule& FairScheduler::AddQueue(int32_t priority, bool serial, int32_t itemWeight) {
+   if (_unusedQueues.empty()) {
+      _unusedQueues.push_back(&_queues.emplace_back());
+   }
+   QueueSchedule& queue = *_unusedQueues.back();
+   _unusedQueues.pop_back();
+   queue.level = GetLevel(priority);
+   queue.serial = serial;
+   queue.itemWeight = itemWeight;
+   queue.runningWeight = 0;
+   queue.emptyMark = 0;
+   queue.executionCount = 0;
+   return queue;
+}
+
 PriorityInfo* FairScheduler::GetLevel(int32_t priority) {
    auto& level = _levels[priority];
    if (!level) {

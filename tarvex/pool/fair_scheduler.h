@@ -7,6 +7,7 @@
 #include <memory>
 #include <set>
 #include <utility>
+#include <vector>
 
 namespace Tarvex::System {
 
@@ -33,7 +34,9 @@ private:
    std::deque<WorkItem*> _items;
 };
 
-// What the scheduler knows of one work queue. Changes under the scheduler's lock only.
+// What the scheduler knows of one work queue. Changes under the scheduler's lock only. Its memory
+// serves one queue after another and is never freed, since a thread that has posted a queue's last
+// item may look at isBlocked when the queue has gone already.
 struct QueueSchedule {
    using ReadySet =
          std::multiset<QueueSchedule*, bool (*)(const QueueSchedule*, const QueueSchedule*)>;
@@ -71,8 +74,10 @@ public:
    explicit FairScheduler(int32_t reservationRatio);
    ~FairScheduler();
 
-   // Made on first use and never removed.
-   PriorityInfo* GetLevel(int32_t priority);
+   // The first queue of a priority makes its level, which stays.
+   QueueSchedule& AddQueue(int32_t priority, bool serial, int32_t itemWeight);
+   // All its items must have been completed.
+   void RemoveQueue(QueueSchedule& queue) { _unusedQueues.push_back(&queue); }
    int32_t GetLevelCount() const { return _levelCount; }
    void SetMaxThreads(int32_t maxThreads) { _maxThreads = maxThreads; }
 
@@ -88,6 +93,7 @@ public:
 private:
    friend class PriorityInfo;
 
+   PriorityInfo* GetLevel(int32_t priority);
    bool TryAdmit(PriorityInfo& level);
    WorkItem* TryGet(PriorityInfo& level);
    void Enqueue(QueueSchedule& queue, WorkItem* item);
@@ -95,6 +101,8 @@ private:
    void UpdateBlocked(QueueSchedule& queue);
 
    const int32_t _reservationRatio;
+   std::deque<QueueSchedule> _queues;
+   std::vector<QueueSchedule*> _unusedQueues;
    std::array<std::unique_ptr<PriorityInfo>, kLevels> _levels;
    int32_t _firstLevel = kLevels;  // the most urgent one that exists
    int32_t _levelCount = 0;

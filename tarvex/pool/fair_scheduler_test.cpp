@@ -17,11 +17,7 @@ protected:
    FairSchedulerTest() { _scheduler.SetMaxThreads(13); }
 
    QueueSchedule& Queue(int32_t priority, bool serial = false, int32_t itemWeight = 1) {
-      QueueSchedule& queue = _queues.emplace_back();
-      queue.level = _scheduler.GetLevel(priority);
-      queue.serial = serial;
-      queue.itemWeight = itemWeight;
-      return queue;
+      return _scheduler.AddQueue(priority, serial, itemWeight);
    }
 
    // Returns the names of the items that may run now.
@@ -53,7 +49,6 @@ protected:
    }
 
    FairScheduler _scheduler{9};
-   std::deque<QueueSchedule> _queues;
    std::deque<WorkItem> _items;
 };
 

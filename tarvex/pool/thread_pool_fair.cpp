@@ -310,11 +310,11 @@ void ThreadPoolFair::SetThreadLimits(const ThreadLimits& limits) {
       minThreads = _settings.GetThreads(limits.TaskMin);
       // Derived from tasks, the configured maximum may come out a little lower than it is.
       maxThreads = std::max(_settings.GetThreads(limits.TaskMax), _settings.maxThreads);
-      _dispatcher.SetMaxThreads(maxThreads);
       _settings.limits = limits;
       _settings.minThreads = minThreads;
       _settings.maxThreads = maxThreads;
    }
+   _dispatcher.SetMaxThreads(maxThreads);
    _dispatcher.AddWorkers(minThreads);
    LogTo(_logger.Get(), Logger::kInfo, "Thread limits updated - Min workers: %1, Max workers: %2",
          minThreads, maxThreads);

@@ -33,13 +33,9 @@ void ThreadPoolFair::CreateQueue(const WorkQueueSpec& spec, bool serial, Ref<Wor
       const Synchronized lock(this);
       if (!_queues.contains(spec.name)) {
          const Ref<WorkQueue> completionQueue = ResolveCompletionQueue(spec);
-         PriorityInfo* level = _dispatcher.RunLocked([&](FairScheduler& scheduler) {
-            const int32_t count = scheduler.GetLevelCount();
-            PriorityInfo* found = scheduler.GetLevel(spec.priority);
-            levelIsNew = scheduler.GetLevelCount() != count;
-            return found;
-         });
-         queue = new WorkQueueImpl(spec, serial, completionQueue.Get(), this, level, _logger.Get());
+         const int32_t levels = _dispatcher.GetStats().levels;
+         queue = new WorkQueueImpl(spec, serial, completionQueue.Get(), this, _logger.Get());
+         levelIsNew = _dispatcher.GetStats().levels != levels;
          _queues.emplace(spec.name, queue);
       }
    }

@@ -16,6 +16,9 @@ namespace {
 // How often a posting thread runs the scheduler for others before it leaves that to a worker.
 constexpr int32_t kMaxRounds = 16;
 
+// What is kept of the memory that a burst has needed.
+constexpr size_t kMaxKeptEntries = 16 * 1024;
+
 }  // namespace
 
 WorkDispatcher::WorkDispatcher(Logger* logger, int32_t reservationRatio,
@@ -23,7 +26,7 @@ WorkDispatcher::WorkDispatcher(Logger* logger, int32_t reservationRatio,
       : _logger(logger), _spawn(std::move(spawn)), _scheduler(reservationRatio) {}
 
 void WorkDispatcher::Post(WorkItem* item) {
-   const QueueSchedule& schedule = *item->schedule;  // lives on: the caller holds the queue
+   const QueueSchedule& schedule = *item->schedule;  // stays, though the item may be gone at once
    WorkItem* newest = _posted.load(std::memory_order_relaxed);
    do {
       item->next = newest;
@@ -60,15 +63,19 @@ void WorkDispatcher::Dispatch() {
 }
 
 void WorkDispatcher::TakePosted() {
-   WorkItem* newest = _posted.load() ? _posted.exchange(nullptr) : nullptr;
-   WorkItem* oldest = nullptr;
-   while (newest) {
-      WorkItem* item = std::exchange(newest, newest->next);
-      item->next = std::exchange(oldest, item);
+   if (!_posted.load()) {
+      return;
    }
-   while (oldest) {
-      WorkItem* item = std::exchange(oldest, oldest->next);
-      _scheduler.OnPosted(*item->schedule, item, _ready);
+   // Each item is touched once only: it has yet to come from the cache of whoever posted it.
+   for (WorkItem* item = _posted.exchange(nullptr); item; item = item->next) {
+      _newestFirst.emplace_back(item, item->schedule);
+   }
+   for (auto entry = _newestFirst.rbegin(); entry != _newestFirst.rend(); ++entry) {
+      _scheduler.OnPosted(*entry->second, entry->first, _ready);
+   }
+   _newestFirst.clear();
+   if (_newestFirst.capacity() > kMaxKeptEntries) {
+      _newestFirst.shrink_to_fit();
    }
 }
 
@@ -213,20 +220,10 @@ void WorkDispatcher::LogWorkers(const char* message) {
 }
 
 void WorkDispatcher::SetMaxThreads(int32_t maxThreads) {
-   int32_t current;
-   {
-      const Hold hold(*this);
-      current = _maxWorkers;
-      if (maxThreads >= current) {
-         _maxWorkers = maxThreads;
-         _scheduler.SetMaxThreads(maxThreads);
-         Dispatch();
-         return;
-      }
-   }
-   throw InvalidArgumentException(
-         ASPrint("Thread pool shrinking not supported: requested max threads %1; current: %2",
-                 maxThreads, current));
+   const Hold hold(*this);
+   _maxWorkers = std::max(_maxWorkers, maxThreads);
+   _scheduler.SetMaxThreads(_maxWorkers);
+   Dispatch();
 }
 
 void WorkDispatcher::Stop() {

@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <functional>
+#include <utility>
+#include <vector>
 
 #include "tarvex/core/logger.h"
 #include "tarvex/platform/event.h"
@@ -46,14 +48,14 @@ public:
    // Null after Stop.
    WorkItem* Get(WorkItem* finished);
 
-   // InvalidArgumentException when it is lower than before.
+   // The maximum never falls: a lower one changes nothing.
    void SetMaxThreads(int32_t maxThreads);
    void Stop();
    Stats GetStats();
 
    // Runs the function under the lock that guards the scheduler and every queue's schedule.
    template <typename Function>
-   auto RunLocked(Function function) {
+   decltype(auto) RunLocked(Function function) {
       const Hold hold(*this);
       return function(_scheduler);
    }
@@ -111,6 +113,7 @@ private:
    // Workers on their way back that had to wait for the lock: no longer busy, but not idle yet.
    std::atomic<int32_t> _returning{0};
    FairScheduler _scheduler;
+   std::vector<std::pair<WorkItem*, QueueSchedule*>> _newestFirst;  // only within TakePosted
    WorkItemList _ready;
    Sleeper* _sleepers = nullptr;  // the latest first: its memory is still warm
    // A woken worker has not come yet. It wakes the next one if it finds more than it can take, so

@@ -12,21 +12,22 @@ using Service::Logger;
 using Service::LogTo;
 
 WorkQueueImpl::WorkQueueImpl(const WorkQueueSpec& spec, bool serial, WorkQueue* completionQueue,
-                             ThreadPoolFair* pool, PriorityInfo* level, Logger* logger)
+                             ThreadPoolFair* pool, Logger* logger)
       : _name(spec.name),
         _completionQueue(completionQueue),
         _pool(pool),
-        _logger(logger->CreateLogger(ASPrint("WorkQueue.%1", spec.name))) {
-   _schedule.level = level;
-   _schedule.serial = serial;
-   _schedule.itemWeight = spec.itemWeight;
-}
+        _logger(logger->CreateLogger(ASPrint("WorkQueue.%1", spec.name))),
+        _schedule(pool->GetDispatcher().RunLocked([&](FairScheduler& scheduler) -> QueueSchedule& {
+           return scheduler.AddQueue(spec.priority, serial, spec.itemWeight);
+        })) {}
 
 void WorkQueueImpl::LogCreated() const {
    LogTo(_logger.Get(), Logger::kInfo, "Created: %1", ToString());
 }
 
 WorkQueueImpl::~WorkQueueImpl() {
+   _pool->GetDispatcher().RunLocked(
+         [this](FairScheduler& scheduler) { scheduler.RemoveQueue(_schedule); });
    LogTo(_logger.Get(), Logger::kInfo, "Destructed");
 }
 

@@ -13,7 +13,7 @@ class WorkQueueImpl : public ObjectImpl, public virtual WorkQueue {
 public:
    // A null completion queue means the queue itself.
    WorkQueueImpl(const WorkQueueSpec& spec, bool serial, WorkQueue* completionQueue,
-                 ThreadPoolFair* pool, PriorityInfo* level, Service::Logger* logger);
+                 ThreadPoolFair* pool, Service::Logger* logger);
 
    // Apart from the constructor, which runs under the pool's lock.
    void LogCreated() const;
@@ -37,7 +37,7 @@ private:
    const Ref<WorkQueue> _completionQueue;
    const Ref<ThreadPoolFair> _pool;
    const Ref<Service::Logger> _logger;
-   QueueSchedule _schedule;
+   QueueSchedule& _schedule;
 };
 
 }  // namespace Tarvex::System
