@@ -347,7 +347,7 @@ void ThreadPoolFair::GetStats(PerfCounter::LwStatsBuilder& builder) {
          {"MaxThreads", maxThreads},
          {"IOThreads", _runningIoThreads},
          {"QueueExec", stats.ready},
-         {"QueueInput", 0},  // posted items go on to their queues at once
+         {"QueueInput", stats.posted},
          {"Queues", static_cast<int64_t>(queues)},
          {"Priorities", stats.levels},
    };

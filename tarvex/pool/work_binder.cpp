@@ -35,8 +35,6 @@ auto Bind(uint32_t target, WorkQueue* queue, const std::function<void(Arguments.
          });
 }
 
-constexpr uint32_t kQueueItself = 0;
-
 }  // namespace
 
 boost::asio::io_context& ThreadPoolFairWorkBinder::GetIoService() {
@@ -48,29 +46,14 @@ ThreadPoolWorkBinder::ErrorHandler ThreadPoolFairWorkBinder::BindErrorHandler(
    return Bind(target, queue, handler);
 }
 
-ThreadPoolWorkBinder::ErrorHandler ThreadPoolFairWorkBinder::BindErrorHandler(
-      WorkQueue* queue, const ErrorHandler& handler) {
-   return Bind(kQueueItself, queue, handler);
-}
-
 ThreadPoolWorkBinder::TransferHandler ThreadPoolFairWorkBinder::BindTransferHandler(
       uint32_t target, WorkQueue* queue, const TransferHandler& handler) {
    return Bind(target, queue, handler);
 }
 
-ThreadPoolWorkBinder::TransferHandler ThreadPoolFairWorkBinder::BindTransferHandler(
-      WorkQueue* queue, const TransferHandler& handler) {
-   return Bind(kQueueItself, queue, handler);
-}
-
 ThreadPoolWorkBinder::ResolveHandler ThreadPoolFairWorkBinder::BindResolveHandler(
       uint32_t target, WorkQueue* queue, const ResolveHandler& handler) {
    return Bind(target, queue, handler);
-}
-
-ThreadPoolWorkBinder::ResolveHandler ThreadPoolFairWorkBinder::BindResolveHandler(
-      WorkQueue* queue, const ResolveHandler& handler) {
-   return Bind(kQueueItself, queue, handler);
 }
 
 ThreadPoolWorkBinder* GetWorkBinder() {

@@ -19,35 +19,38 @@ public:
    using ResolveHandler = std::function<void(const boost::system::error_code&,
                                              boost::asio::ip::tcp::resolver::results_type)>;
 
-   // The value that binds to the completion queue of the given queue; others bind to the queue
-   // itself.
+   // What a handler is bound to: the given queue itself, or its completion queue.
+   static constexpr uint32_t kQueueItself = 0;
    static constexpr uint32_t kCompletionQueue = 1;
 
    virtual boost::asio::io_context& GetIoService() = 0;
    virtual ErrorHandler BindErrorHandler(uint32_t target, WorkQueue* queue,
                                          const ErrorHandler& handler) = 0;
-   virtual ErrorHandler BindErrorHandler(WorkQueue* queue, const ErrorHandler& handler) = 0;
    virtual TransferHandler BindTransferHandler(uint32_t target, WorkQueue* queue,
-                                               const TransferHandler& handler) = 0;
-   virtual TransferHandler BindTransferHandler(WorkQueue* queue,
                                                const TransferHandler& handler) = 0;
    virtual ResolveHandler BindResolveHandler(uint32_t target, WorkQueue* queue,
                                              const ResolveHandler& handler) = 0;
-   virtual ResolveHandler BindResolveHandler(WorkQueue* queue, const ResolveHandler& handler) = 0;
+
+   ErrorHandler BindErrorHandler(WorkQueue* queue, const ErrorHandler& handler) {
+      return BindErrorHandler(kQueueItself, queue, handler);
+   }
+   TransferHandler BindTransferHandler(WorkQueue* queue, const TransferHandler& handler) {
+      return BindTransferHandler(kQueueItself, queue, handler);
+   }
 };
 
 class ThreadPoolFairWorkBinder : public ObjectImpl, public virtual ThreadPoolWorkBinder {
 public:
+   using ThreadPoolWorkBinder::BindErrorHandler;
+   using ThreadPoolWorkBinder::BindTransferHandler;
+
    boost::asio::io_context& GetIoService() override;
    ErrorHandler BindErrorHandler(uint32_t target, WorkQueue* queue,
                                  const ErrorHandler& handler) override;
-   ErrorHandler BindErrorHandler(WorkQueue* queue, const ErrorHandler& handler) override;
    TransferHandler BindTransferHandler(uint32_t target, WorkQueue* queue,
                                        const TransferHandler& handler) override;
-   TransferHandler BindTransferHandler(WorkQueue* queue, const TransferHandler& handler) override;
    ResolveHandler BindResolveHandler(uint32_t target, WorkQueue* queue,
                                      const ResolveHandler& handler) override;
-   ResolveHandler BindResolveHandler(WorkQueue* queue, const ResolveHandler& handler) override;
 };
 
 // Of the calling thread's pool, or the application's for a thread that has none.

@@ -121,7 +121,6 @@ WorkItem* WorkDispatcher::Get(WorkItem* finished) {
    bool grow = false;
    if (item) {
       ++_busy;
-      ++_taken;
       grow = IsCrowded() && !_startFailed && Register(_maxWorkers);
    }
    Unlock();
@@ -241,8 +240,16 @@ void WorkDispatcher::Stop() {
 }
 
 WorkDispatcher::Stats WorkDispatcher::GetStats() {
-   const Hold hold(*this);
-   return {GetIdle(), _ready.GetSize(), _allocated, _taken, _scheduler.GetLevelCount()};
+   _lock.lock();
+   int32_t posted = 0;
+   for (const WorkItem* item = _posted.load(); item; item = item->next) {
+      ++posted;
+   }
+   const Stats stats = {posted, _ready.GetSize(), GetIdle(), _allocated,
+                        _scheduler.GetLevelCount()};
+   Unlock();
+   DispatchAsked();
+   return stats;
 }
 
 }  // namespace Tarvex::System

@@ -24,10 +24,10 @@ namespace Tarvex::System {
 class WorkDispatcher {
 public:
    struct Stats {
+      int32_t posted;  // not yet taken in
+      int32_t ready;   // admitted, but no worker has them yet
       int32_t idle;
-      int32_t ready;  // admitted, but no worker has them yet
       int32_t allocated;
-      uint64_t taken;
       int32_t levels;
    };
 
@@ -124,7 +124,6 @@ private:
    int32_t _maxWorkers = 0;
    int32_t _allocated = 0;  // registered, running or not yet
    int32_t _busy = 0;       // running an item
-   uint64_t _taken = 0;
 };
 
 }  // namespace Tarvex::System
