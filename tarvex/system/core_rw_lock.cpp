@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "tarvex/platform/thread.h"
 #include "tarvex/system/thread_record.h"
 
 namespace Tarvex::System {
@@ -33,7 +34,7 @@ void CoreRWLock::CloseToOthers() {
    if (!(_state.fetch_or(kQueued, std::memory_order_relaxed) & kShared)) {
       return;
    }
-   _state.fetch_and(~kShared);
+   _state.fetch_xor(kShared | kCounting);
    _concurrentReads.store(0, std::memory_order_relaxed);
    ReaderSlots::ForAll(this, [this](ReaderSlots::Slot& slot) {
       uintptr_t held = Address();
@@ -41,27 +42,38 @@ void CoreRWLock::CloseToOthers() {
          _state.fetch_add(1, std::memory_order_relaxed);
       }
    });
+   _state.fetch_and(~kCounting, std::memory_order_relaxed);
 }
 
 void CoreRWLock::WaitToRead() {
    Waiter self{.writer = false};
    std::unique_lock lock(_guard);
    _state.fetch_sub(1, std::memory_order_relaxed);  // what the attempt has added
-   Enqueue(&self);
-   Admit(lock);
-   self.admitted.Wait();
+   WaitInQueue(&self, lock);
 }
 
 void CoreRWLock::WriteLock() {
    uint32_t free = 0;
    if (!_state.compare_exchange_strong(free, kWriter, std::memory_order_acquire)) {
-      Waiter self{.writer = true};
-      std::unique_lock lock(_guard);
-      Enqueue(&self);
-      Admit(lock);
-      self.admitted.Wait();
+      WaitToWrite();
    }
    SetWriter();
+}
+
+void CoreRWLock::WaitToWrite() {
+   // Whoever waits by now sleeps, or is on its way.
+   constexpr int kSpins = 100;
+   for (int i = 0; i < kSpins; ++i) {
+      uint32_t state = _state.load(std::memory_order_relaxed);
+      if (!(state & ~kQueued) &&
+          _state.compare_exchange_weak(state, state | kWriter, std::memory_order_acquire)) {
+         return;
+      }
+      Platform::SpinPause();
+   }
+   Waiter self{.writer = true};
+   std::unique_lock lock(_guard);
+   WaitInQueue(&self, lock);
 }
 
 void CoreRWLock::WriteUnlock() {
@@ -79,8 +91,8 @@ bool CoreRWLock::Upgrade(ReaderSlots::Slot* slot) {
       }
       _upgrader = &self;
       CloseToOthers();
-      Admit(lock);
-      self.admitted.Wait();
+      TellNext(lock);
+      self.call.Wait();
    }
    if (slot) {
       slot->store(0);  // the word has counted the hold, or there would be no writer
@@ -101,62 +113,106 @@ bool CoreRWLock::ReleaseToWaiters(uint32_t amount) {
       return false;
    }
    _state.fetch_sub(amount, std::memory_order_release);
-   Admit(lock);
+   TellNext(lock);
    return true;
 }
 
-void CoreRWLock::Enqueue(Waiter* waiter) {
-   (_first ? _last->next : _first) = waiter;
-   _last = waiter;
+// Needs the guard; returns without it, and with the lock taken.
+void CoreRWLock::WaitInQueue(Waiter* self, std::unique_lock<std::mutex>& lock) {
+   self->previous = _last;
+   (_last ? _last->next : _first) = self;
+   _last = self;
    CloseToOthers();
-}
-
-// Lets in all those that may enter now, and gives the guard up.
-void CoreRWLock::Admit(std::unique_lock<std::mutex>& lock) {
-   Waiter* admitted = TakeAdmitted();
+   TellNext(lock);
+   self->call.Wait();
+   lock.lock();
+   const bool entered = TryEnter(self);
+   if (entered) {
+      Remove(self);
+   }
+   self->passedOver = !entered;
    lock.unlock();
-   while (admitted) {
-      Waiter* next = admitted->next;  // the waiter ends once it is told
-      admitted->admitted.Set();
-      admitted = next;
+   if (!entered) {
+      self->admission.Wait();
    }
 }
 
-// Gives the lock to those that may enter now and takes them out of the queue. While kQueued is set,
-// nobody but this makes a writer.
-CoreRWLock::Waiter* CoreRWLock::TakeAdmitted() {
-   Waiter* admitted = nullptr;
-   if (_upgrader && TryMakeWriter(1)) {
-      admitted = std::exchange(_upgrader, nullptr);
-   } else if (_first && _first->writer && TryMakeWriter(0)) {
-      admitted = std::exchange(_first, _first->next);
-      admitted->next = nullptr;
-   } else if (!(_state.load(std::memory_order_relaxed) & kWriter)) {
-      const bool fair = _closed & kQueued;
-      Waiter** link = &_first;
-      Waiter* last = nullptr;
-      while (Waiter* waiter = *link) {
-         if (fair && (waiter->writer || _upgrader)) {
-            break;
-         }
-         if (waiter->writer) {
-            last = waiter;
-            link = &waiter->next;
-         } else {
-            *link = waiter->next;
-            waiter->next = admitted;
-            admitted = waiter;
-            _state.fetch_add(1, std::memory_order_acquire);
-         }
-      }
-      if (!*link) {
-         _last = last;
-      }
-   }
+void CoreRWLock::Remove(Waiter* waiter) {
+   (waiter->previous ? waiter->previous->next : _first) = waiter->next;
+   (waiter->next ? waiter->next->previous : _last) = waiter->previous;
+   OpenIfNobodyWaits();
+}
+
+void CoreRWLock::OpenIfNobodyWaits() {
    if (!_first && !_upgrader) {
       _state.fetch_and(~kQueued, std::memory_order_relaxed);
    }
-   return admitted;
+}
+
+// Tells those whose turn it is, and gives the guard up.
+void CoreRWLock::TellNext(std::unique_lock<std::mutex>& lock) {
+   Waiter* told = ChooseNext();
+   lock.unlock();
+   while (told) {
+      Waiter* next = told->nextTold;  // the waiter may end once it is told
+      (told->passedOver ? told->admission : told->call).Set();
+      told = next;
+   }
+}
+
+CoreRWLock::Waiter* CoreRWLock::ChooseNext() {
+   Waiter* told = nullptr;
+   if (_upgrader && TryMakeWriter(1)) {
+      told = std::exchange(_upgrader, nullptr);
+      OpenIfNobodyWaits();
+      return told;
+   }
+   const bool fair = _closed & kQueued;
+   if (fair && _upgrader) {
+      return nullptr;
+   }
+   bool writerSeen = false;
+   Waiter* next;
+   for (Waiter* waiter = _first; waiter; waiter = next) {
+      next = waiter->next;
+      const uint32_t state = _state.load(std::memory_order_relaxed);
+      if (state & kWriter || (fair && writerSeen)) {
+         break;
+      }
+      const bool isTurn =
+            !waiter->writer || (state == kQueued && !writerSeen && (!fair || waiter == _first));
+      writerSeen |= waiter->writer;
+      if (isTurn && CallOrAdmit(waiter)) {
+         waiter->nextTold = std::exchange(told, waiter);
+      }
+   }
+   return told;
+}
+
+// False when the waiter need not be told: it is on its way, or somebody was faster again.
+bool CoreRWLock::CallOrAdmit(Waiter* waiter) {
+   if (!waiter->called) {
+      waiter->called = true;
+      return true;
+   }
+   if (!waiter->passedOver || !TryEnter(waiter)) {
+      return false;
+   }
+   Remove(waiter);
+   return true;
+}
+
+bool CoreRWLock::TryEnter(const Waiter* waiter) {
+   if (waiter->writer) {
+      return TryMakeWriter(0);
+   }
+   uint32_t state = _state.load(std::memory_order_relaxed);
+   while (!(state & kWriter)) {
+      if (_state.compare_exchange_weak(state, state + 1, std::memory_order_acquire)) {
+         return true;
+      }
+   }
+   return false;
 }
 
 // Gives the lock to a writer when nobody holds it; to an upgrader when it is the only reader left.

@@ -11,11 +11,15 @@ namespace Tarvex::System {
 
 // A reader-writer lock that does not know its readers; it knows the writer. While nobody waits,
 // every operation is one atomic step on one word. Those that must wait queue under a mutex, and
-// whoever makes the lock available hands it to them, so that nobody overtakes them and no wake-up
-// is lost.
+// whoever makes the lock available calls the next of them.
 //
-// Fair: who comes while others wait queues behind them. Unfair: readers enter whenever no writer
-// holds the lock. An upgrading reader goes before all writers in either.
+// The lock stays free until the one that was called has woken up, and a running writer may take it
+// meanwhile: were it handed to a sleeping thread, everybody else would soon sleep, too, and the
+// lock would work at the pace of the scheduler. One that comes too late is handed the lock next
+// time.
+//
+// Fair: readers that come while others wait queue behind them. Unfair: readers enter whenever no
+// writer holds the lock. An upgrading reader goes before all writers in either.
 //
 // A lock that several threads read at once becomes shared: its readers then note their holds in
 // slots of their own and leave the word alone. The next writer ends that and counts them in.
@@ -68,17 +72,23 @@ public:
    bool IsWriter() const;
 
 private:
-   // The word: the number of read holds that it counts, and three flags.
+   // The word: the number of read holds that it counts, and four flags.
    static constexpr uint32_t kWriter = 1u << 31;
-   static constexpr uint32_t kQueued = 1u << 30;  // somebody waits
-   static constexpr uint32_t kShared = 1u << 29;  // more holds are in slots; never with kWriter
-   static constexpr uint32_t kReaders = kShared - 1;
+   static constexpr uint32_t kQueued = 1u << 30;    // somebody waits
+   static constexpr uint32_t kShared = 1u << 29;    // more holds are in slots; never with kWriter
+   static constexpr uint32_t kCounting = 1u << 28;  // the holds in slots are being counted
+   static constexpr uint32_t kReaders = kCounting - 1;
 
    // Lives on the waiting thread's stack.
    struct Waiter {
-      bool writer;
+      const bool writer;
+      bool called = false;      // to try once more; it may still be on its way
+      bool passedOver = false;  // has come too late; it is handed the lock next time
+      Waiter* previous = nullptr;
       Waiter* next = nullptr;
-      Platform::Event admitted{};
+      Waiter* nextTold = nullptr;
+      Platform::Event call{};
+      Platform::Event admission{};
    };
 
    // Takes `amount` from the word. With waiters this happens under the guard, and the next holders
@@ -102,10 +112,15 @@ private:
    void ConsiderSharing();
    void CloseToOthers();
    void WaitToRead();
+   void WaitToWrite();
    bool ReleaseToWaiters(uint32_t amount);
-   void Enqueue(Waiter* waiter);
-   void Admit(std::unique_lock<std::mutex>& lock);
-   Waiter* TakeAdmitted();
+   void WaitInQueue(Waiter* self, std::unique_lock<std::mutex>& lock);
+   void Remove(Waiter* waiter);
+   void OpenIfNobodyWaits();
+   void TellNext(std::unique_lock<std::mutex>& lock);
+   Waiter* ChooseNext();
+   bool CallOrAdmit(Waiter* waiter);
+   bool TryEnter(const Waiter* waiter);
    bool TryMakeWriter(uint32_t ownReads);
    void SetWriter();
 
