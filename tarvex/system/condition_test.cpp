@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <thread>
 #include <vector>
@@ -90,12 +91,16 @@ TEST_F(ConditionTest, TimeOutsEndWithoutASignalAndLeaveTheQueue) {
 TEST_F(ConditionTest, WaitReleasesOneLevelOfTheMutex) {
    Synchronized outer(_mutex);
    _mutex->Lock();
-   std::thread signaller([this] {
-      // The waiting thread still holds the outer level, so this needs no mutex to be in time.
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-      _condition->Signal();
+   std::atomic<bool> isWoken{false};
+   std::thread signaller([&] {
+      // The waiting thread still holds the outer level, so the mutex cannot tell when it waits.
+      while (!isWoken) {
+         _condition->Signal();
+         std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      }
    });
    EXPECT_TRUE(_condition->TimedWait(_mutex.Get(), -1));
+   isWoken = true;
    _mutex->Unlock();
    EXPECT_TRUE(_mutex->IsLocked());
    signaller.join();

@@ -4,11 +4,14 @@
 
 #include <atomic>
 #include <chrono>
+#include <fstream>
 #include <random>
+#include <string>
 #include <thread>
 #include <vector>
 
 #include "tarvex/core/system_factory.h"
+#include "tarvex/platform/thread.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;
@@ -28,6 +31,17 @@ Ref<RWLockableObject> MakeLock(RWLockableObject::LockMode mode) {
 // Long enough for a thread to begin a wait that it is expected to be in.
 void LetOthersRun() {
    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+}
+
+// Waits until a thread sleeps, which first says who it is.
+void WaitUntilAsleep(const std::atomic<uint32_t>& thread) {
+   std::string state;
+   while (state != "S") {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
+      std::string id, name;
+      file >> id >> name >> state;
+   }
 }
 
 }  // namespace
@@ -86,13 +100,15 @@ TEST(RWLock, FairnessDecidesWhetherReadersOvertakeAWaitingWriter) {
    for (auto mode : {kUnfair, kFair, kPlain}) {
       const Ref<RWLockableObject> lock = MakeLock(mode);
       std::atomic<bool> written{false};
+      std::atomic<uint32_t> writerId{0};
       lock->ReadLock();
       std::thread writer([&] {
+         writerId = Platform::ThreadId();
          lock->WriteLock();
          written = true;
          lock->Unlock();
       });
-      LetOthersRun();
+      WaitUntilAsleep(writerId);
       std::atomic<bool> entered{false};
       std::thread reader([&] {
          lock->ReadLock();
