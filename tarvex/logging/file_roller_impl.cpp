@@ -34,13 +34,26 @@ void RequirePlainText(const std::string& text) {
    }
 }
 
+// Takes the lock on a file of a series, which its writer holds while it is open. False when another
+// has it, or had it and has removed the file.
 bool TryLock(int descriptor) {
-   return Platform::LockOpenFile(descriptor, true, false) ||
-          Platform::GetLastError() != Platform::kErrorLockViolation;  // there may be no locks
+   Platform::FileStatus status;
+   return (Platform::LockOpenFile(descriptor, true, false) ||
+           Platform::GetLastError() != Platform::kErrorLockViolation) &&  // there may be no locks
+          Platform::GetFileStatus(descriptor, status) &&
+          status.links > 0;
 }
 
-// Takes the lock that the writer of a file holds while it is open. Empty when it is, or when there
-// is no telling.
+std::string GetCompressedPath(const std::string& path) {
+   return path + std::string(kGzipExtension);
+}
+
+bool IsCompressed(const std::string& path) {
+   Platform::FileStatus status;
+   return Platform::GetFileStatus(GetCompressedPath(path), status);
+}
+
+// Empty when the file is in use or cannot be locked.
 Platform::FileDescriptor LockOldFile(const std::string& path) {
    using namespace Platform;
    // Network file systems lock only what is open for writing.
@@ -51,11 +64,17 @@ Platform::FileDescriptor LockOldFile(const std::string& path) {
    return file && TryLock(file.Get()) ? std::move(file) : FileDescriptor();
 }
 
-// Locks a file that was just made. False when another process, which took it for an old one, was
-// first.
-bool Claim(int descriptor) {
+// False when the file is in use or cannot be compressed now.
+bool TryCompress(const std::string& path, int32_t level) {
+   const Platform::FileDescriptor lock = LockOldFile(path);
    Platform::FileStatus status;
-   return TryLock(descriptor) && Platform::GetFileStatus(descriptor, status) && status.links > 0;
+   if (!lock || !Platform::GetFileStatus(lock.Get(), status)) {
+      return false;
+   }
+   if (status.size == 0 && IsCompressed(path)) {
+      return Platform::RemoveFile(path);  // two processes had taken one number
+   }
+   return CompressFile(path, GetCompressedPath(path), level).starts_with(kCompressed);
 }
 
 // The current file of a series. The lock on it ends with the descriptor.
@@ -160,10 +179,17 @@ bool FileRollerImpl::IsKept(int32_t number) const {
 template <typename Create>
 void FileRollerImpl::CreateNext(Create create) {
    int32_t number = _lastNumber;
-   int descriptor;
-   do {
-      descriptor = create(GetPath(++number));  // a taken name is another process's
-   } while (descriptor < 0 || !Claim(descriptor));
+   while (true) {
+      const std::string path = GetPath(++number);
+      const int descriptor = create(path);
+      if (descriptor < 0 || !TryLock(descriptor)) {
+         continue;  // another process was first
+      }
+      if (!IsCompressed(path)) {
+         break;
+      }
+      Platform::RemoveFile(path);  // others have written and compressed that file meanwhile
+   }
    _lastNumber = number;
 }
 
@@ -232,13 +258,9 @@ void FileRollerImpl::TidyUp(const std::vector<Member>& members) {
 
 void FileRollerImpl::Compress(const Member& member, int64_t retryDelay) {
    const Platform::ProcessIdentityScope asProcess;
-   const std::string compressedPath = member.path + std::string(kGzipExtension);
-   bool done = false;
-   if (const Platform::FileDescriptor lock = LockOldFile(member.path)) {
-      done = CompressFile(member.path, compressedPath, _compressionLevel).starts_with(kCompressed);
-   }
+   const bool done = TryCompress(member.path, _compressionLevel);
    if (ThreadPool* const pool = GetThreadPoolOrApps();
-       pool && !done && retryDelay <= kLastRetryDelay) {
+       !done && pool && retryDelay <= kLastRetryDelay) {
       Ref<ScheduledItem> timer;
       pool->ScheduleLongTaskAfter(
             [roller = Ref<FileRollerImpl>(this), member, retryDelay](ScheduledItem*) {
@@ -250,7 +272,7 @@ void FileRollerImpl::Compress(const Member& member, int64_t retryDelay) {
    const Synchronized lock(this);
    _compressing.erase(member.path);
    if (!IsKept(member.number)) {
-      Platform::RemoveFile(compressedPath);
+      Platform::RemoveFile(GetCompressedPath(member.path));
    }
 }
 

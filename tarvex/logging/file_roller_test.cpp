@@ -2,6 +2,7 @@
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -65,6 +66,44 @@ protected:
          text.resize(text.size() - 17);
       }
       return text;
+   }
+
+   // The files of the series by their numbers. False when a number has two.
+   bool FindFiles(std::map<int, std::string>& files) const {
+      files.clear();
+      for (const std::string& name : Names()) {
+         // Beside them are the link, and one that was being made when the folder went.
+         if (!name.starts_with("app.log") &&
+             !files.emplace(std::stoi(name.substr(4)), name).second) {
+            return false;
+         }
+      }
+      return true;
+   }
+
+   // Each writer has logged "line NUMBER of WRITER ends" with numbers from 0.
+   void ExpectEachLineOnce(int writers, int lines) {
+      std::map<int, std::string> files;
+      ASSERT_TRUE(FindFiles(files)) << testing::PrintToString(Names());
+      EXPECT_GT(files.size(), 5u);
+      std::vector<int> next(writers);
+      for (const auto& [number, name] : files) {
+         if (name.ends_with(".gz")) {
+            DecompressFile(_folder / name, _folder / "plain");
+         } else {
+            fs::rename(_folder / name, _folder / "plain");
+         }
+         std::stringstream text(Read("plain"));
+         for (std::string line; std::getline(text, line);) {
+            int i, writer, end = 0;
+            if (const size_t begin = line.find("] line "); begin != std::string::npos) {
+               sscanf(line.c_str() + begin, "] line %d of %d ends\r%n", &i, &writer, &end);
+               ASSERT_EQ(begin + end, line.size()) << name << ": " << line;
+               ASSERT_EQ(i, next[writer]++) << name << ": " << line;
+            }
+         }
+      }
+      EXPECT_EQ(next, std::vector<int>(writers, lines));
    }
 
    fs::path _folder;
@@ -226,6 +265,25 @@ TEST_F(LogFilesTest, CompressesAndExpands) {
    EXPECT_EQ(Names(), (std::set<std::string>{"a", "bad.gz", "empty.gz"}));
 }
 
+// Each compresses what all have written.
+TEST_F(LogFilesTest, ProcessesMayShareASeries) {
+   constexpr int kProcesses = 6, kLines = 2'000;
+   for (int process = 0; process < kProcesses; ++process) {
+      if (fork() == 0) {
+         Ref<Writer> file;
+         GetSystemFactorySafe()->CreateRolloverLogWriter(_folder, "app", 5'000, -1, true, file);
+         const Ref<Service::Logger> logger = Service::CreateLogger(file.Get(), "file", "Lines");
+         for (int i = 0; i < kLines; ++i) {
+            Service::LogTo(logger.Get(), Service::Logger::kInfo, "line %1 of %2 ends", i, process);
+         }
+         _exit(0);
+      }
+   }
+   while (wait(nullptr) > 0) {
+   }
+   ExpectEachLineOnce(kProcesses, kLines);
+}
+
 namespace {
 
 // Gives the process a small disk of its own at the folder, where it may.
@@ -305,43 +363,13 @@ TEST_F(LogFilesTest, LosesNoLineHoweverRollsGo) {
    }
    logger->Close();
 
-   // In the end each number is one file, and all but the last are compressed.
-   std::map<int, std::string> files;
-   const auto isTidy = [&] {
-      int plain = 0;
-      files.clear();
-      for (const std::string& name : Names()) {
-         if (name.starts_with("app.log")) {
-            continue;  // the link, or one that was being made when the folder went
-         }
-         plain += name.ends_with(".log");
-         if (!files.emplace(std::stoi(name.substr(4)), name).second) {
-            return false;
-         }
-      }
-      return plain == 1;
-   };
    // A file that could not be compressed is tried again after as long as it has taken so far.
-   ASSERT_TRUE(WaitUntil(isTidy) || WaitUntil(isTidy) || WaitUntil(isTidy))
-         << testing::PrintToString(Names());
-   EXPECT_GT(files.size(), 5u);
-
-   std::vector<int> next(kThreads);
-   for (const auto& [number, name] : files) {
-      if (name.ends_with(".gz")) {
-         DecompressFile(_folder / name, _folder / "plain");
-      } else {
-         fs::rename(_folder / name, _folder / "plain");
-      }
-      std::stringstream text(Read("plain"));
-      for (std::string line; std::getline(text, line);) {
-         int i, thread, end = 0;
-         if (const size_t begin = line.find("] line "); begin != std::string::npos) {
-            sscanf(line.c_str() + begin, "] line %d of %d ends\r%n", &i, &thread, &end);
-            ASSERT_EQ(begin + end, line.size()) << name << ": " << line;
-            ASSERT_EQ(i, next[thread]++) << name << ": " << line;
-         }
-      }
-   }
-   EXPECT_EQ(next, std::vector<int>(kThreads, kLines));
+   const auto isTidy = [&] {
+      std::map<int, std::string> files;
+      return FindFiles(files) && std::count_if(files.begin(), files.end(), [](const auto& file) {
+                                    return file.second.ends_with(".log");
+                                 }) == 1;
+   };
+   EXPECT_TRUE(WaitUntil(isTidy) || WaitUntil(isTidy) || WaitUntil(isTidy));
+   ExpectEachLineOnce(kThreads, kLines);
 }
