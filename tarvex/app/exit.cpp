@@ -66,6 +66,7 @@ void RunExitHandler() {
    const uint32_t self = Platform::ThreadId();
    uint32_t other = 0;
    if (!runner.compare_exchange_strong(other, self)) {
+      // The other thread comes to its end, or is stuck.
       for (int32_t i = 0; i < kExitHandlerSeconds * 10 && other != self && !hasRun; ++i) {
          Platform::SleepMilliseconds(100);
       }

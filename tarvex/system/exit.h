@@ -20,7 +20,8 @@ namespace System {
 TARVEX_API void SetExitHandler(const std::function<void()>& handler);
 TARVEX_API void SetPellumExitHandler(void (*handler)());
 // Calls the exit handler, flushes standard output and error, and ends the process with the code,
-// without static destructors: pool threads may still run.
+// without static destructors: pool threads may still run. When a thread panics meanwhile, the panic
+// comes to its end first, and the code is 255.
 [[noreturn]] TARVEX_API void QuickExit(int32_t code);
 // Calls the exit handler and ends the process with code 255.
 [[noreturn]] TARVEX_API void TerminateAfterExitHook();

@@ -4,9 +4,9 @@
 
 namespace Tarvex::System {
 
-// Makes a fault, an uncaught exception and a call of a pure virtual function on a pool thread a
-// panic, unless the setting "UseSETranslator" is false. Threads that are not the pool's keep the
-// host's own handling.
+// Makes a fault, an abort, an uncaught exception and a call of a pure virtual function on a pool
+// thread a panic, unless the setting "UseSETranslator" is false. Threads that are not the pool's
+// keep the host's own handling.
 class ThreadControlWin32 : public ObjectImpl, public virtual ThreadControl {
 public:
    void Configure(Service::Config::View* view) override;
