@@ -16,6 +16,7 @@
 #include "tarvex/core/system_factory.h"
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/lib/file/file_io.h"
+#include "tarvex/lib/lock/mx_user.h"
 #include "tarvex/logging/file_compression.h"
 #include "tarvex/logging/file_roller_impl.h"
 #include "tarvex/logging/log_writer.h"
@@ -220,6 +221,21 @@ TEST_F(LogFilesTest, WritesOnInTheOldFileWhenARollFails) {
    std::this_thread::sleep_for(std::chrono::milliseconds(150));
    writer->Write("four 789\n", 9);
    EXPECT_EQ(Text("app-2.log"), "four 789\n");
+}
+
+TEST_F(LogFilesTest, APanicDoesNotWaitForTheNextFile) {
+   EXPECT_EXIT(
+         {
+            const Ref<FileRollerImpl> roller = Roller(-1, 0);
+            RolloverLogWriterImpl& writer = *new RolloverLogWriterImpl(10, roller.Get());
+            std::thread([&] { roller->Lock(); }).join();  // stopped while it was rolling
+            MXUser_SetInPanic();
+            writer.Write("one 6789\n", 9);
+            writer.Write("two 6789\n", 9);
+            _exit(0);
+         },
+         testing::ExitedWithCode(0), "");
+   EXPECT_EQ(Text("app-1.log"), "one 6789\ntwo 6789\n");
 }
 
 TEST_F(LogFilesTest, AnImpersonatingThreadRollsAsTheProcess) {

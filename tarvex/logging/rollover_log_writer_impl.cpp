@@ -6,6 +6,7 @@
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/type_name.h"
+#include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/logging/log_header.h"
 #include "tarvex/system/clock.h"
 
@@ -121,6 +122,11 @@ void RolloverLogWriterImpl::PutWaiting(std::exception_ptr& failure) {
 
 void RolloverLogWriterImpl::Write(const char* data, int32_t length) {
    if (length <= 0 || !_writer) {
+      return;
+   }
+   if (MXUserInPanic()) [[unlikely]] {
+      // Another thread may have stopped anywhere in here. To change files could take for ever.
+      _writer->Write(data, length);
       return;
    }
    std::exception_ptr failure;

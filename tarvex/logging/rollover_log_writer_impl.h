@@ -13,7 +13,7 @@ namespace Tarvex::System {
 // Writes a log into a series of files, each up to a size. A text that fits into a file is never
 // parted between two. When the next file cannot be made, writing goes on in the old one, and the
 // roll is tried again soon. What a full disk does not take waits in memory, up to 4 MB, for the
-// next write. One thread at a time.
+// next write. In a panicking process all goes into the current file. One thread at a time.
 class RolloverLogWriterImpl : public ObjectImpl, public virtual Writer {
 public:
    // Begins a new file at once.
