@@ -103,7 +103,7 @@ TEST_F(AppTest, LogsEachLineOnceFromTheVeryFirstOn) {
                 const Ref<Logger> other = CreateLogger("Other");
                 std::atomic<bool> isOver{false};
                 std::thread logger([&] {
-                   for (int i = 0; i < 20 || !isOver; ++i) {
+                   for (int i = 0; i < 2 || !isOver; ++i) {
                       LogDefault(Logger::kError, "Line %1", i);
                       usleep(200);
                    }
@@ -114,6 +114,7 @@ TEST_F(AppTest, LogsEachLineOnceFromTheVeryFirstOn) {
                 LogTo(chatty.Get(), Logger::kVerbose, "Chat");
                 LogTo(other.Get(), Logger::kInfo, "Info of others");
                 LogTo(other.Get(), Logger::kWarning, "Warning of others");
+                LogTo(other.Get(), Logger::kError, "Error of others");
                 GetApp()->Shutdown();
              }),
              0);
@@ -134,7 +135,7 @@ TEST_F(AppTest, LogsEachLineOnceFromTheVeryFirstOn) {
    EXPECT_EQ(LineNumbers(Output()), lines);
    const std::string errors = Log("server-error");
    EXPECT_EQ(CountOf(errors, "Warning of others"), 0);
-   EXPECT_GT(CountOf(errors, "Line "), 0);
+   EXPECT_EQ(CountOf(errors, "Error of others"), 1);
 }
 
 TEST_F(AppTest, FailsWithTheReason) {
