@@ -87,7 +87,7 @@ TARVEX_EXCEPTION(NumberFormatException, Exception, "Error formatting number");
 TARVEX_EXCEPTION(NumberRangeException, NumberFormatException, "Number range exception");
 TARVEX_EXCEPTION(Base64FormatException, Exception, "Invalid base64-encoded string");
 TARVEX_EXCEPTION(DateTimeFormatException, Exception, "Error formatting DateTime");
-TARVEX_EXCEPTION(FileFormatException, Exception, "File format error");
+TARVEX_EXCEPTION(FileFormatException, Exception, "File Format Exception");
 
 // Reads "Operation timed out", or that and a detail.
 class TARVEX_API TimeoutException : public Exception {

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string>
 #include <thread>
+#include <vector>
 
 #include "tarvex/core/buffer.h"
 
@@ -101,6 +103,30 @@ TEST(ReadStreamSink, EndsWithTheErrorOfTheStreamOrOfTheNextRead) {
    std::string text;
    sink->GetString(text);
    EXPECT_EQ(text, "abcdefghij");
+}
+
+TEST(ReadStreamSink, ForwardsChunksUntilTheWriterFails) {
+   class ChunkWriter : public ObjectImpl, public virtual Writer {
+   public:
+      std::vector<std::string> chunks;
+
+      void Write(const char* data, int32_t length) override {
+         chunks.emplace_back(data, length);
+         if (chunks.size() == 3) {
+            throw IOException();
+         }
+      }
+      void Close() override {}
+   };
+   const auto writer = MakeRef<ChunkWriter>();
+   Ref<ReadStreamSink> sink;
+   CreateReadStreamSink(new TextStream(kText, 100), sink);
+   sink->UseWriterBuffer(writer.Get(), 4);
+   sink->Start();
+   sink->WaitForEnd();
+   EXPECT_EQ(writer->chunks, (std::vector<std::string>{"abcd", "efgh", "ijkl"}));
+   EXPECT_EQ(sink->GetBytesDrained(), 25);
+   EXPECT_EQ(sink->GetData(nullptr), nullptr);
 }
 
 TEST(CircularBuffer, ShowsItsDataWhileAReadIntoItIsPending) {
