@@ -42,7 +42,8 @@ void CoreRWLock::CloseToOthers() {
          _state.fetch_add(1, std::memory_order_relaxed);
       }
    });
-   _state.fetch_and(~kCounting, std::memory_order_relaxed);
+   // What the readers did whose slots were free again comes before the next writer, too.
+   _state.fetch_and(~kCounting, std::memory_order_release);
 }
 
 void CoreRWLock::WaitToRead() {
