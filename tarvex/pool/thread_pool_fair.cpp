@@ -137,11 +137,11 @@ void ThreadPoolFair::SpawnInitialThreads(int32_t workers) {
       _threadsPending = true;  // the next work tries again
       return;
    }
+   const WorkerLimits limits = GetWorkerLimits();
    LogTo(_logger.Get(), Logger::kInfo,
          "Thread pool fair initial threads spawned. IO: %1, Min workers: %2, Max workers: %3, "
          "Reservation ratio: %4",
-         _settings.ioThreads, _settings.minThreads, _settings.maxThreads,
-         _settings.reservationRatio);
+         _settings.ioThreads, limits.min, limits.max, _settings.reservationRatio);
 }
 
 void ThreadPoolFair::Enqueue(WorkItem* item) {
@@ -270,9 +270,9 @@ bool ThreadPoolFair::StopAndWait(int64_t timeout) {
    Stop();
    // A worker that stops its own pool cannot wait for itself.
    const int32_t own = threadRecord.currentWorkQueue && threadRecord.pool == this ? 1 : 0;
-   const int64_t deadline = GetMonotonicTime() + std::max<int64_t>(timeout, 0);
+   const int64_t start = GetMonotonicTime();
    while (_runningLoops > own) {
-      if (GetMonotonicTime() >= deadline) {
+      if (GetMonotonicTime() - start >= timeout) {
          return false;
       }
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -300,55 +300,55 @@ void ThreadPoolFair::GetThreadLimits(ThreadLimits& out) {
 void ThreadPoolFair::SetThreadLimits(const ThreadLimits& limits) {
    LogTo(_logger.Get(), Logger::kInfo, "Thread limits update requested - taskMin: %1, taskMax: %2",
          limits.TaskMin, limits.TaskMax);
-   int32_t minThreads;
-   int32_t maxThreads;
+   WorkerLimits workers;
    {
       const Synchronized lock(this);
       if (limits != _settings.limits) {  // a configuration may have given those that would fail
          CheckThreadLimits(_settings.limits, limits);
       }
-      minThreads = _settings.GetThreads(limits.TaskMin);
-      // Derived from tasks, the configured maximum may come out a little lower than it is.
-      maxThreads = std::max(_settings.GetThreads(limits.TaskMax), _settings.maxThreads);
       _settings.limits = limits;
-      _settings.minThreads = minThreads;
-      _settings.maxThreads = maxThreads;
+      _settings.minThreads = _settings.GetThreads(limits.TaskMin);
+      // Derived from tasks, the configured maximum may come out a little lower than it is.
+      _settings.maxThreads = std::max(_settings.GetThreads(limits.TaskMax), _settings.maxThreads);
+      workers = GetWorkerLimits();
    }
-   _dispatcher.SetMaxThreads(maxThreads);
-   _dispatcher.AddWorkers(minThreads);
+   _dispatcher.SetMaxThreads(workers.max);
+   _dispatcher.AddWorkers(workers.min);
    LogTo(_logger.Get(), Logger::kInfo, "Thread limits updated - Min workers: %1, Max workers: %2",
-         minThreads, maxThreads);
+         workers.min, workers.max);
+}
+
+ThreadPoolFair::WorkerLimits ThreadPoolFair::GetWorkerLimits() const {
+   const Synchronized lock(this);
+   return {_settings.minThreads, _settings.maxThreads};
+}
+
+int64_t ThreadPoolFair::CountQueues() const {
+   const Synchronized lock(this);
+   return static_cast<int64_t>(_queues.size());
 }
 
 std::string ThreadPoolFair::ToString() const {
    const WorkDispatcher::Stats stats = _dispatcher.GetStats();
-   const Synchronized lock(this);
    return ASPrint("ThreadPoolFair[idle:%1, busy:%2, queues:%3]", stats.idle,
-                  stats.allocated - stats.idle, _queues.size());
+                  stats.allocated - stats.idle, CountQueues());
 }
 
 void ThreadPoolFair::GetStats(PerfCounter::LwStatsBuilder& builder) {
    const WorkDispatcher::Stats stats = _dispatcher.GetStats();
-   int32_t minThreads, maxThreads;
-   size_t queues;
-   {
-      const Synchronized lock(this);
-      minThreads = _settings.minThreads;
-      maxThreads = _settings.maxThreads;
-      queues = _queues.size();
-   }
+   const WorkerLimits limits = GetWorkerLimits();
    builder.Push("ThreadPool/Tarvex");
    const std::pair<const char*, int64_t> values[] = {
          // Workers that are still starting count as idle, but do not run yet.
          {"BusyThreads", stats.allocated - stats.idle},
          {"RunningThreads", _runningWorkers},
          {"IdleThreads", stats.idle},
-         {"MinThreads", minThreads},
-         {"MaxThreads", maxThreads},
+         {"MinThreads", limits.min},
+         {"MaxThreads", limits.max},
          {"IOThreads", _runningIoThreads},
          {"QueueExec", stats.ready},
          {"QueueInput", stats.posted},
-         {"Queues", static_cast<int64_t>(queues)},
+         {"Queues", CountQueues()},
          {"Priorities", stats.levels},
    };
    for (const auto& [name, value] : values) {

@@ -117,6 +117,11 @@ private:
    void RunPoll(PollContainer* container);
    void RunWorker();
    void RunItem(WorkItem* item);
+   struct WorkerLimits {
+      int32_t min, max;
+   };
+   WorkerLimits GetWorkerLimits() const;
+   int64_t CountQueues() const;
    void Watch(const Functor<void>& callback, uint32_t handle, int32_t kind, WorkQueue* queue,
               Ref<ScheduledItem>& out);
    Ref<PollContainer> FindContainer(PollableItem* item);

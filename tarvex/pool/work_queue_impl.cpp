@@ -42,10 +42,10 @@ void WorkQueueImpl::PostItem(WorkItem*& item) {
 }
 
 void WorkQueueImpl::Post(const Functor<void>& callback) {
-   WorkItem* item = nullptr;
-   CreateItem(item);
+   ThreadPoolFair* const pool = _pool.Get();  // the queue may be gone as soon as the item is posted
+   WorkItem* const item = NewWorkItem(this, &_schedule);
    item->callback = callback;
-   PostItem(item);
+   pool->Enqueue(item);
 }
 
 void WorkQueueImpl::CreateItem(WorkItem*& out) {
