@@ -96,6 +96,46 @@ TEST(RWLock, NoWriterBesideAnyoneUnderRandomLoad) {
    }
 }
 
+// Nothing but the lock stands between these threads, so that the thread sanitizer tells whether it
+// orders what they do. The readers pause: their last reads have to come before other threads'
+// writes without a further word from them.
+TEST(RWLock, OrdersReadsBeforeLaterWrites) {
+   constexpr int64_t kWrites = 1000;
+   for (auto mode : {kUnfair, kFair, kPlain}) {
+      const Ref<RWLockableObject> lock = MakeLock(mode);
+      int64_t value = 0;
+      std::vector<std::thread> threads;
+      for (int i = 0; i < 4; ++i) {
+         threads.emplace_back([&] {
+            for (int64_t seen = 0; seen < 2 * kWrites;) {
+               for (int reads = 0; reads < 50; ++reads) {
+                  lock->ReadLock();
+                  EXPECT_GE(value, seen);
+                  seen = value;
+                  lock->Unlock();
+               }
+               std::this_thread::sleep_for(std::chrono::microseconds(50));
+            }
+         });
+      }
+      for (int i = 0; i < 2; ++i) {
+         threads.emplace_back([&] {
+            for (int64_t writes = 0; writes < kWrites; ++writes) {
+               lock->WriteLock();
+               ++value;
+               lock->Unlock();
+               if (writes % 4 == 0) {
+                  std::this_thread::sleep_for(std::chrono::microseconds(100));
+               }
+            }
+         });
+      }
+      for (auto& thread : threads) {
+         thread.join();
+      }
+   }
+}
+
 TEST(RWLock, FairnessDecidesWhetherReadersOvertakeAWaitingWriter) {
    for (auto mode : {kUnfair, kFair, kPlain}) {
       const Ref<RWLockableObject> lock = MakeLock(mode);
