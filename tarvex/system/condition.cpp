@@ -3,22 +3,23 @@
 namespace Tarvex::System {
 
 bool ConditionWin32::TimedWait(LockableObject* mutex, int64_t timeout) {
-   // The system waits in whole milliseconds.
-   const int64_t limit = timeout < 0 ? -1 : timeout / 1000 * 1000;
+   // The thread is in the queue before the mutex is free, so that a signal which follows the
+   // caller's check finds it.
+   struct BothLocks {
+      std::mutex& guard;
+      LockableObject* mutex;
 
-   // In the queue before the mutex is free: a signal that follows the caller's check finds it.
-   EventWaitQueue::Waiter self;
-   {
-      std::lock_guard lock(_guard);
-      _waiting.Append(&self);
-   }
-   mutex->Unlock();
-   self.event.Wait(limit);
-   bool signalled;
-   {
-      std::lock_guard lock(_guard);
-      signalled = _waiting.Finish(&self);
-   }
+      void lock() { guard.lock(); }
+      void unlock() {
+         guard.unlock();
+         mutex->Unlock();
+      }
+   };
+   BothLocks locks{_guard, mutex};
+   locks.lock();
+   // The system waits in whole milliseconds.
+   const bool signalled = _waiting.Wait(locks, timeout < 0 ? -1 : timeout / 1000 * 1000);
+   _guard.unlock();
    mutex->Lock();
    return signalled;
 }

@@ -161,6 +161,9 @@ void CoreRWLock::TellNext(std::unique_lock<std::mutex>& lock) {
    }
 }
 
+// The upgrader, once it reads alone. Otherwise in a fair lock the readers up to the first writer,
+// or that writer when it is the first of all; in an unfair one all readers and the first writer. A
+// writer only while nobody holds the lock.
 CoreRWLock::Waiter* CoreRWLock::ChooseNext() {
    Waiter* told = nullptr;
    if (_upgrader && TryMakeWriter(1)) {

@@ -15,13 +15,6 @@ public:
    EventWaitQueue(const EventWaitQueue&) = delete;
    EventWaitQueue& operator=(const EventWaitQueue&) = delete;
 
-   bool IsEmpty() const { return !_first; }
-
-   template <typename Lock>
-   void Wait(Lock& lock) {
-      Wait(lock, -1);
-   }
-
    // Microseconds, negative for no limit. False when the time has passed without a signal.
    template <typename Lock>
    bool Wait(Lock& lock, int64_t timeout) {
@@ -30,7 +23,12 @@ public:
       lock.unlock();
       self.event.Wait(timeout);
       lock.lock();
-      return Finish(&self);
+      // A signal that came after the time had passed counts, or it would be lost.
+      const bool signalled = !self.queued;
+      if (!signalled) {
+         Remove(&self);
+      }
+      return signalled;
    }
 
    // Wakes the thread that has waited longest, if any.
@@ -47,8 +45,6 @@ public:
    }
 
 private:
-   friend class ConditionWin32;
-
    // Lives on the waiting thread's stack.
    struct Waiter {
       Platform::Event event;
@@ -74,16 +70,6 @@ private:
       Waiter* waiter = _first;
       Remove(waiter);
       waiter->event.Set();
-   }
-
-   // After the wait: whether the thread was signalled. A signal that came after the time had passed
-   // counts, or it would be lost.
-   bool Finish(Waiter* waiter) {
-      const bool signalled = !waiter->queued;
-      if (waiter->queued) {
-         Remove(waiter);
-      }
-      return signalled;
    }
 
    Waiter* _first = nullptr;
