@@ -23,17 +23,14 @@ void CoreRWLock::ConsiderSharing() {
       return;
    }
    uint32_t state = _state.load(std::memory_order_relaxed);
-   while (!(state & (kQueued | kShared)) &&
+   while (!(state & (kQueued | kWriterWaits | kShared)) &&
           !_state.compare_exchange_weak(state, state | kShared, std::memory_order_relaxed)) {
    }
 }
 
-// Announces a waiter and, for a shared lock, counts the holds in slots. From here on all that
-// matters happens under the guard, until nobody waits any more.
-void CoreRWLock::CloseToOthers() {
-   if (!(_state.fetch_or(kQueued, std::memory_order_relaxed) & kShared)) {
-      return;
-   }
+// Counts the holds in slots. Needs the guard and kWriterWaits, which keeps sharing from beginning
+// anew.
+void CoreRWLock::EndSharing() {
    _state.fetch_xor(kShared | kCounting);
    _concurrentReads.store(0, std::memory_order_relaxed);
    ReaderSlots::ForAll(this, [this](ReaderSlots::Slot& slot) {
@@ -65,15 +62,14 @@ void CoreRWLock::WaitToWrite() {
    // Whoever waits by now sleeps, or is on its way.
    constexpr int kSpins = 100;
    for (int i = 0; i < kSpins; ++i) {
-      uint32_t state = _state.load(std::memory_order_relaxed);
-      if (!(state & ~kQueued) &&
-          _state.compare_exchange_weak(state, state | kWriter, std::memory_order_acquire)) {
+      if (TryWrite(0)) {
          return;
       }
       Platform::SpinPause();
    }
    Waiter self{.writer = true};
    std::unique_lock lock(_guard);
+   ++_waitingWriters;
    WaitInQueue(&self, lock);
 }
 
@@ -91,7 +87,7 @@ bool CoreRWLock::Upgrade(ReaderSlots::Slot* slot) {
          return false;
       }
       _upgrader = &self;
-      CloseToOthers();
+      SetFlags();
       TellNext(lock);
       self.call.Wait();
    }
@@ -107,7 +103,25 @@ void CoreRWLock::Downgrade() {
    Release(kWriter - 1);
 }
 
-// False, with nothing released, when nobody waits any more.
+// Needs the guard; returns without it, and with the lock taken.
+void CoreRWLock::WaitInQueue(Waiter* self, std::unique_lock<std::mutex>& lock) {
+   Append(self);
+   TellNext(lock);
+   self->call.Wait();
+   if (!self->writer && TryRead()) {
+      return;
+   }
+   lock.lock();
+   if (self->writer) {
+      _writerIsOnItsWay = false;
+   }
+   self->passedOver = true;
+   Prepend(self);
+   TellNext(lock);  // and so itself, when the lock is still free
+   self->admission.Wait();
+}
+
+// False, with nothing released, when nobody has to be told any more.
 bool CoreRWLock::ReleaseToWaiters(uint32_t amount) {
    std::unique_lock lock(_guard);
    if (!_first && !_upgrader) {
@@ -118,41 +132,10 @@ bool CoreRWLock::ReleaseToWaiters(uint32_t amount) {
    return true;
 }
 
-// Needs the guard; returns without it, and with the lock taken.
-void CoreRWLock::WaitInQueue(Waiter* self, std::unique_lock<std::mutex>& lock) {
-   self->previous = _last;
-   (_last ? _last->next : _first) = self;
-   _last = self;
-   CloseToOthers();
-   TellNext(lock);
-   self->call.Wait();
-   lock.lock();
-   const bool entered = TryEnter(self);
-   if (entered) {
-      Remove(self);
-   }
-   self->passedOver = !entered;
-   lock.unlock();
-   if (!entered) {
-      self->admission.Wait();
-   }
-}
-
-void CoreRWLock::Remove(Waiter* waiter) {
-   (waiter->previous ? waiter->previous->next : _first) = waiter->next;
-   (waiter->next ? waiter->next->previous : _last) = waiter->previous;
-   OpenIfNobodyWaits();
-}
-
-void CoreRWLock::OpenIfNobodyWaits() {
-   if (!_first && !_upgrader) {
-      _state.fetch_and(~kQueued, std::memory_order_relaxed);
-   }
-}
-
 // Tells those whose turn it is, and gives the guard up.
 void CoreRWLock::TellNext(std::unique_lock<std::mutex>& lock) {
    Waiter* told = ChooseNext();
+   ClearFlags();
    lock.unlock();
    while (told) {
       Waiter* next = told->nextTold;  // the waiter may end once it is told
@@ -163,53 +146,87 @@ void CoreRWLock::TellNext(std::unique_lock<std::mutex>& lock) {
 
 // The upgrader, once it reads alone. Otherwise in a fair lock the readers up to the first writer,
 // or that writer when it is the first of all; in an unfair one all readers and the first writer. A
-// writer only while nobody holds the lock.
+// writer only while nobody holds the lock, and one at a time.
 CoreRWLock::Waiter* CoreRWLock::ChooseNext() {
-   Waiter* told = nullptr;
-   if (_upgrader && TryMakeWriter(1)) {
-      told = std::exchange(_upgrader, nullptr);
-      OpenIfNobodyWaits();
-      return told;
+   if (_upgrader && TryWrite(1)) {
+      return std::exchange(_upgrader, nullptr);
    }
-   const bool fair = _closed & kQueued;
-   if (fair && _upgrader) {
+   const bool fair = _closed & kWriterWaits;
+   if (fair && (_upgrader || _writerIsOnItsWay)) {
       return nullptr;
    }
-   bool writerSeen = false;
+   Waiter* told = nullptr;
+   bool writerSeen = _writerIsOnItsWay;
    Waiter* next;
    for (Waiter* waiter = _first; waiter; waiter = next) {
       next = waiter->next;
-      const uint32_t state = _state.load(std::memory_order_relaxed);
-      if (state & kWriter || (fair && writerSeen)) {
-         break;
-      }
-      const bool isTurn =
-            !waiter->writer || (state == kQueued && !writerSeen && (!fair || waiter == _first));
+      const bool isTurn = !waiter->writer || !(writerSeen || (fair && told));
       writerSeen |= waiter->writer;
       if (isTurn && CallOrAdmit(waiter)) {
          waiter->nextTold = std::exchange(told, waiter);
+      }
+      if (fair && writerSeen) {
+         break;
       }
    }
    return told;
 }
 
-// False when the waiter need not be told: it is on its way, or somebody was faster again.
+// Takes the waiter out of the queue when it can have the lock. A first time it is only called, and
+// others may be faster.
 bool CoreRWLock::CallOrAdmit(Waiter* waiter) {
-   if (!waiter->called) {
-      waiter->called = true;
-      return true;
-   }
-   if (!waiter->passedOver || !TryEnter(waiter)) {
-      return false;
+   if (waiter->passedOver) {
+      if (!(waiter->writer ? TryWrite(0) : TryRead())) {
+         return false;
+      }
+      _waitingWriters -= waiter->writer ? 1 : 0;
+   } else {
+      if (_state.load(std::memory_order_relaxed) & (waiter->writer ? kHeld : kWriter)) {
+         return false;
+      }
+      _writerIsOnItsWay |= waiter->writer;
    }
    Remove(waiter);
    return true;
 }
 
-bool CoreRWLock::TryEnter(const Waiter* waiter) {
-   if (waiter->writer) {
-      return TryMakeWriter(0);
+void CoreRWLock::Append(Waiter* waiter) {
+   waiter->previous = _last;
+   (_last ? _last->next : _first) = waiter;
+   _last = waiter;
+   SetFlags();
+}
+
+void CoreRWLock::Prepend(Waiter* waiter) {
+   waiter->previous = nullptr;
+   waiter->next = _first;
+   (_first ? _first->previous : _last) = waiter;
+   _first = waiter;
+   SetFlags();
+}
+
+void CoreRWLock::Remove(Waiter* waiter) {
+   (waiter->previous ? waiter->previous->next : _first) = waiter->next;
+   (waiter->next ? waiter->next->previous : _last) = waiter->previous;
+}
+
+// For a waiter that has come.
+void CoreRWLock::SetFlags() {
+   const bool writerWaits = _waitingWriters > 0 || _upgrader;
+   const uint32_t flags = kQueued | (writerWaits ? kWriterWaits : 0);
+   if (_state.fetch_or(flags, std::memory_order_relaxed) & kShared && writerWaits) {
+      EndSharing();
    }
+}
+
+// For waiters that have gone.
+void CoreRWLock::ClearFlags() {
+   const uint32_t queued = _first || _upgrader ? kQueued : 0;
+   const uint32_t writerWaits = _waitingWriters > 0 || _upgrader ? kWriterWaits : 0;
+   _state.fetch_and(~(kQueued | kWriterWaits) | queued | writerWaits, std::memory_order_relaxed);
+}
+
+bool CoreRWLock::TryRead() {
    uint32_t state = _state.load(std::memory_order_relaxed);
    while (!(state & kWriter)) {
       if (_state.compare_exchange_weak(state, state + 1, std::memory_order_acquire)) {
@@ -219,10 +236,16 @@ bool CoreRWLock::TryEnter(const Waiter* waiter) {
    return false;
 }
 
-// Gives the lock to a writer when nobody holds it; to an upgrader when it is the only reader left.
-bool CoreRWLock::TryMakeWriter(uint32_t ownReads) {
-   uint32_t expected = kQueued | ownReads;
-   return _state.compare_exchange_strong(expected, kQueued | kWriter, std::memory_order_acquire);
+// Makes a writer when nobody holds the lock but its own reads.
+bool CoreRWLock::TryWrite(uint32_t ownReads) {
+   uint32_t state = _state.load(std::memory_order_relaxed);
+   while ((state & kHeld) == ownReads) {
+      if (_state.compare_exchange_weak(state, state - ownReads + kWriter,
+                                       std::memory_order_acquire)) {
+         return true;
+      }
+   }
+   return false;
 }
 
 }  // namespace Tarvex::System

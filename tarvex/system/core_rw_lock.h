@@ -18,7 +18,7 @@ namespace Tarvex::System {
 // lock would work at the pace of the scheduler. One that comes too late is handed the lock next
 // time.
 //
-// Fair: readers that come while others wait queue behind them. Unfair: readers enter whenever no
+// Fair: readers that come while a writer waits queue behind it. Unfair: readers enter whenever no
 // writer holds the lock. An upgrading reader goes before all writers in either.
 //
 // A lock that several threads read at once becomes shared: its readers then note their holds in
@@ -27,7 +27,7 @@ namespace Tarvex::System {
 // Read holds don't nest here, and a thread that holds the lock may ask only for an upgrade.
 class CoreRWLock {
 public:
-   explicit CoreRWLock(bool fair) : _closed(fair ? kWriter | kQueued : kWriter) {}
+   explicit CoreRWLock(bool fair) : _closed(fair ? kWriter | kWriterWaits : kWriter) {}
    CoreRWLock(const CoreRWLock&) = delete;
    CoreRWLock& operator=(const CoreRWLock&) = delete;
 
@@ -72,18 +72,19 @@ public:
    bool IsWriter() const;
 
 private:
-   // The word: the number of read holds that it counts, and four flags.
+   // The word: the number of read holds that it counts, and five flags.
    static constexpr uint32_t kWriter = 1u << 31;
-   static constexpr uint32_t kQueued = 1u << 30;    // somebody waits
-   static constexpr uint32_t kShared = 1u << 29;    // more holds are in slots; never with kWriter
-   static constexpr uint32_t kCounting = 1u << 28;  // the holds in slots are being counted
+   static constexpr uint32_t kQueued = 1u << 30;       // somebody has to be told of a release
+   static constexpr uint32_t kWriterWaits = 1u << 29;  // in the queue, or called and on its way
+   static constexpr uint32_t kShared = 1u << 28;    // more holds are in slots; never with kWriter
+   static constexpr uint32_t kCounting = 1u << 27;  // the holds in slots are being counted
    static constexpr uint32_t kReaders = kCounting - 1;
+   static constexpr uint32_t kHeld = kWriter | kShared | kCounting | kReaders;
 
    // Lives on the waiting thread's stack.
    struct Waiter {
       const bool writer;
-      bool called = false;      // to try once more; it may still be on its way
-      bool passedOver = false;  // has come too late; it is handed the lock next time
+      bool passedOver = false;  // was called and came too late: it is handed the lock next time
       Waiter* previous = nullptr;
       Waiter* next = nullptr;
       Waiter* nextTold = nullptr;
@@ -110,18 +111,21 @@ private:
 
    uintptr_t Address() const { return reinterpret_cast<uintptr_t>(this); }
    void ConsiderSharing();
-   void CloseToOthers();
+   void EndSharing();
    void WaitToRead();
    void WaitToWrite();
-   bool ReleaseToWaiters(uint32_t amount);
    void WaitInQueue(Waiter* self, std::unique_lock<std::mutex>& lock);
-   void Remove(Waiter* waiter);
-   void OpenIfNobodyWaits();
+   bool ReleaseToWaiters(uint32_t amount);
    void TellNext(std::unique_lock<std::mutex>& lock);
    Waiter* ChooseNext();
    bool CallOrAdmit(Waiter* waiter);
-   bool TryEnter(const Waiter* waiter);
-   bool TryMakeWriter(uint32_t ownReads);
+   void Append(Waiter* waiter);
+   void Prepend(Waiter* waiter);
+   void Remove(Waiter* waiter);
+   void SetFlags();
+   void ClearFlags();
+   bool TryRead();
+   bool TryWrite(uint32_t ownReads);
    void SetWriter();
 
    const uint32_t _closed;  // the flags that keep new readers out
@@ -129,10 +133,12 @@ private:
    std::atomic<uint32_t> _concurrentReads{0};  // since a writer last ended the sharing
    std::atomic<const void*> _writer{nullptr};  // identifies the writing thread
 
-   std::mutex _guard;  // of what follows; kQueued is set while there is any waiter
+   std::mutex _guard;  // of what follows
    Waiter* _first = nullptr;
    Waiter* _last = nullptr;
    Waiter* _upgrader = nullptr;
+   uint32_t _waitingWriters = 0;
+   bool _writerIsOnItsWay = false;  // was called, and stands in the queue no more
 };
 
 }  // namespace Tarvex::System
