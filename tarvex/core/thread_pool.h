@@ -43,7 +43,7 @@ public:
    virtual void ScheduleIoAfter(const Functor<void, ScheduledItem*>& callback, int64_t delay,
                                 Ref<ScheduledItem>& out) = 0;
    // Runs the callback once when the waitable handle is signalled. Kinds 0 and 1 wait until it can
-   // be read, kind 2 until it can be written.
+   // be read, kind 2 until it can be written. A handle that is not open is logged and forgotten.
    virtual void WaitOnHandle(const Functor<void>& callback, uint32_t handle,
                              Ref<ScheduledItem>& out) = 0;
    virtual void WaitOnHandleKind1(const Functor<void>& callback, uint32_t handle,
@@ -57,7 +57,8 @@ public:
    // Makes the calling thread a pool thread; nests with DelistThread.
    virtual void EnlistThread() = 0;
    virtual void DelistThread() = 0;
-   // Lends the calling thread to the pool until it stops. False when the pool is full.
+   // Lends the calling thread to the pool until the pool stops, then returns false. True, at once,
+   // when the pool has as many workers as it may have.
    virtual bool RunAsWorker() = 0;
    // Runs the main-thread queue on the calling thread until the pool stops.
    virtual void RunMainThreadQueue() = 0;

@@ -14,7 +14,8 @@ namespace Tarvex::System {
 struct WorkItem;
 class PriorityInfo;
 
-// Items in order. It does not touch them, since they are still in the cache of whoever posted them.
+// Items in order. It does not touch them, since they are still in the cache of whoever posted them,
+// but has the next one brought here while the one before it runs.
 class WorkItemList {
 public:
    bool IsEmpty() const { return _items.empty(); }
@@ -27,10 +28,18 @@ public:
       }
       WorkItem* item = _items.front();
       _items.pop_front();
+      if (!_items.empty()) {
+         FetchSoon(_items.front());
+      }
       return item;
    }
 
 private:
+   static void FetchSoon(const WorkItem* item) {
+      __builtin_prefetch(item);
+      __builtin_prefetch(reinterpret_cast<const char*>(item) + 64);
+   }
+
    std::deque<WorkItem*> _items;
 };
 
