@@ -114,29 +114,30 @@ void ThreadPoolFair::StartWorkerThread() {
    }
 }
 
+// False when the system refuses even the first.
 bool ThreadPoolFair::StartIoThreads() {
-   int32_t started = 0;
    for (int32_t i = 0; i < _settings.ioThreads; ++i) {
       try {
          StartThread([this] { RunIo(); });
-         ++started;
       } catch (const Exception& exception) {
          LogTo(_logger.Get(), Logger::kError, "Failed to start an I/O thread: %1",
                static_cast<const Throwable*>(&exception));
+         return i > 0;
       }
    }
-   return started > 0;
+   return true;
 }
 
 void ThreadPoolFair::SpawnInitialThreads(int32_t workers) {
-   _dispatcher.AddWorkers(workers);
    if (!_threadsPending.exchange(false)) {
-      return;  // another thread is at it
+      return;
    }
+   // First, since they try again what fails with a worker.
    if (!StartIoThreads()) {
       _threadsPending = true;  // the next work tries again
       return;
    }
+   _dispatcher.AddWorkers(workers);
    const WorkerLimits limits = GetWorkerLimits();
    LogTo(_logger.Get(), Logger::kInfo,
          "Thread pool fair initial threads spawned. IO: %1, Min workers: %2, Max workers: %3, "

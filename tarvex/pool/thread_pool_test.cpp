@@ -628,8 +628,9 @@ TEST(ThreadPoolThreads, WorkRunsThoughSomeThreadsCannotBeStarted) {
       const std::set<int> _refused;
       std::atomic<int> _asked{0};
    };
-   // The second pool gets no thread at first, neither workers nor others.
-   for (const std::set<int>& refused : {std::set<int>{1, 3}, {1, 2, 3, 4, 5, 6}}) {
+   // Two I/O threads come first, then three workers.
+   const std::set<int> cases[] = {{3, 5}, {3, 4, 5}, {1, 2, 3, 4, 5, 6}};
+   for (const auto& refused : cases) {
       Ref<ThreadPoolFair> pool(
             new ThreadPoolFair(MakeView({{"minThreads", "3"}}).Get(), new Scarce(refused)));
       Pools().push_back(pool);
