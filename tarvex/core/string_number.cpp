@@ -20,24 +20,24 @@ T ParseWithBase(const std::string& text, int base) {
    char* stop = nullptr;
    errno = 0;
    const long long value = strtoll(text.c_str(), &stop, base);
-   const bool outOfRange = errno == ERANGE;
+   // A minus sign negates an unsigned number modulo 2 to the 32nd.
+   constexpr long long kMost = std::is_unsigned_v<T> ? UINT32_MAX : INT32_MAX;
+   constexpr long long kLeast = std::is_unsigned_v<T> ? -kMost : INT32_MIN;
+   // A number past 32 bits is out of range whatever follows it.
+   if (errno == ERANGE || value < kLeast || value > kMost) {
+      throw NumberRangeException();
+   }
    const char* end = text.data() + text.size();
    while (stop != end && (*stop == '\t' || *stop == '\n' || *stop == '\r' || *stop == ' ')) {
       ++stop;
    }
-   long long least = std::numeric_limits<T>::min();
-   if constexpr (std::is_same_v<T, uint32_t>) {
-      // A minus sign negates modulo 2 to the 32nd.
-      least = -static_cast<long long>(std::numeric_limits<uint32_t>::max());
-   }
-   if (outOfRange) {
-      throw NumberRangeException();
-   }
    if (stop != end) {
       throw NumberFormatException();
    }
-   if (value < least || value > static_cast<long long>(std::numeric_limits<T>::max())) {
-      throw NumberRangeException();
+   if constexpr (sizeof(T) < sizeof(int32_t)) {
+      if (value < std::numeric_limits<T>::min() || value > std::numeric_limits<T>::max()) {
+         throw NumberRangeException();
+      }
    }
    return static_cast<T>(value);
 }
