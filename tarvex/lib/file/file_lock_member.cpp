@@ -71,9 +71,12 @@ const FileLockIdentity& FileLockGetIdentity() {
       if (!program.empty()) {
          id += '(' + program + ')';
       }
-      // Never freed: other threads may be reading the one that it replaces.
-      entry = new Entry{process, {id, start, GetProcessNamespace()}};
-      current.store(entry, std::memory_order_release);
+      auto own = std::make_unique<const Entry>(
+         Entry{process, {id, start, GetProcessNamespace()}});
+      // The entry of the process that forked this one is never freed: it may have been in use.
+      if (current.compare_exchange_strong(entry, own.get(), std::memory_order_acq_rel)) {
+         entry = own.release();
+      }
    }
    return entry->identity;
 }
