@@ -104,14 +104,21 @@ bool Share(int descriptor, uint32_t flags) {
                               {kOpenWrite, kWrites, kDeniesWrite},
                               {kOpenDenyRead, kDeniesRead, kReads},
                               {kOpenDenyWrite, kDeniesWrite, kWrites}};
+   const auto isFree = [&] {
+      return std::none_of(std::begin(kRules), std::end(kRules), [&](const Rule& rule) {
+         return (flags & rule.flag) && IsShareMarked(descriptor, rule.conflict);
+      });
+   };
+   // Whoever tries to keep others out again and again must not disturb them meanwhile.
+   if ((flags & (kOpenDenyRead | kOpenDenyWrite)) && !isFree()) {
+      return false;
+   }
    for (const Rule& rule : kRules) {
       if (flags & rule.flag) {
          MarkShare(descriptor, flags & kOpenWrite, rule.mark);
       }
    }
-   return std::none_of(std::begin(kRules), std::end(kRules), [&](const Rule& rule) {
-      return (flags & rule.flag) && IsShareMarked(descriptor, rule.conflict);
-   });
+   return isFree();
 }
 
 bool Empties(OpenAction action) {

@@ -1,10 +1,13 @@
 #include "tarvex/lib/file/file_io.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <atomic>
 #include <filesystem>
 #include <string>
+#include <thread>
 
 #include "tarvex/lib/file/file.h"
 #include "tarvex/platform/error.h"
@@ -73,6 +76,22 @@ TEST_F(FileIO, EachFailureToOpenHasItsResult) {
    }
 }
 
+TEST_F(FileIO, TellsWhenDescriptorsHaveRunOut) {
+   Put("f", "");
+   rlimit usual;
+   getrlimit(RLIMIT_NOFILE, &usual);
+   for (uint32_t flags : {0, int{FILEIO_FLAG_LOCK}}) {
+      const rlimit none{0, usual.rlim_max};
+      setrlimit(RLIMIT_NOFILE, &none);
+      const FileIOResult result = Open(Path("f"), FILEIO_FLAG_READ | flags, FILEIO_ACTION_OPEN);
+      const int32_t error = GetLastError();
+      setrlimit(RLIMIT_NOFILE, &usual);
+      EXPECT_EQ(result, FILEIO_ERROR);
+      EXPECT_EQ(error, 4) << flags;
+   }
+   EXPECT_FALSE(File_Exists(Path("f.lck").c_str()));
+}
+
 TEST_F(FileIO, AMissingPermissionIsFinal) {
    Put("private", "");
    chmod(Path("private").c_str(), 0);
@@ -120,6 +139,31 @@ TEST_F(FileIO, ADenyingOpenerWaitsAndThenGivesUp) {
    EXPECT_EQ(GetLastError(), 32);
    FileIO_Close(&writer);
    EXPECT_EQ(Open(Path("f"), FILEIO_FLAG_READ | FILEIO_FLAG_DENY_WRITE, FILEIO_ACTION_OPEN), 0);
+   FileIO_Close(&_file);
+}
+
+TEST_F(FileIO, ARefusedDenierKeepsNobodyOut) {
+   Put("f", "");
+   ASSERT_EQ(Open(Path("f"), FILEIO_FLAG_READ, FILEIO_ACTION_OPEN), FILEIO_SUCCESS);
+   std::atomic<bool> stop = false;
+   std::thread denier([&] {
+      FileIODescriptor file;
+      while (!stop) {
+         EXPECT_EQ(
+               FileIO_OpenRetry(&file, Path("f").c_str(), FILEIO_FLAG_READ | FILEIO_FLAG_DENY_READ,
+                                FILEIO_ACTION_OPEN, 0),
+               FILEIO_CANCELLED);
+      }
+   });
+   int refused = 0;
+   for (int i = 0; i < 2000; ++i) {
+      FileIODescriptor reader;
+      refused += FileIO_Open(&reader, Path("f").c_str(), FILEIO_FLAG_READ, FILEIO_ACTION_OPEN) != 0;
+      FileIO_Close(&reader);
+   }
+   stop = true;
+   denier.join();
+   EXPECT_EQ(refused, 0);
    FileIO_Close(&_file);
 }
 

@@ -251,6 +251,12 @@ int ReadLivingMember(const Request& request, const std::string& name, FileLockVa
    return number == kFileErrnoNone ? kFileErrnoNotFound : number;
 }
 
+int ReportUnreadable(const Request& request) {
+   Log("FILE: %s: Could not read the directory '%s': %d\n", "FileLockScanDirectory",
+       request.directory.c_str(), GetLastError());
+   return kErrorLockViolation;
+}
+
 int ListLockDirectory(Request& request, char kind, std::vector<std::string>& names) {
    DirectoryEntry entry;
    names.clear();
@@ -259,19 +265,14 @@ int ListLockDirectory(Request& request, char kind, std::vector<std::string>& nam
          names.push_back(std::move(entry.name));
       }
    }
-   if (GetLastError() == kErrorNoMoreFiles) {
-      return kFileErrnoNone;
-   }
-   Log("FILE: %s: Could not read the directory '%s': %d\n", "FileLockScanDirectory",
-       request.directory.c_str(), GetLastError());
-   return kErrorLockViolation;
+   return GetLastError() == kErrorNoMoreFiles ? int{kFileErrnoNone} : ReportUnreadable(request);
 }
 
 // Raises the request's number above those of all members.
 int FileLockNumberScan(Request& request) {
    std::vector<std::string> names;
-   if (!request.reader.Open(request.directory) && WasMissing()) {
-      return kStartAgain;
+   if (!request.reader.Open(request.directory)) {
+      return WasMissing() ? kStartAgain : ReportUnreadable(request);
    }
    int number = ListLockDirectory(request, 'M', names);
    if (std::find(names.begin(), names.end(), request.Name('M')) != names.end()) {

@@ -71,8 +71,7 @@ const FileLockIdentity& FileLockGetIdentity() {
       if (!program.empty()) {
          id += '(' + program + ')';
       }
-      auto own = std::make_unique<const Entry>(
-         Entry{process, {id, start, GetProcessNamespace()}});
+      auto own = std::make_unique<const Entry>(Entry{process, {id, start, GetProcessNamespace()}});
       // The entry of the process that forked this one is never freed: it may have been in use.
       if (current.compare_exchange_strong(entry, own.get(), std::memory_order_acq_rel)) {
          entry = own.release();

@@ -53,7 +53,8 @@ bool W32Util_IsAdminOrInOstrelGroup(const Identity* token, bool, char** error, b
       return true;
    }
    if (!FindGroup(kMakerGroup, group)) {
-      *error = NewText("Can't look up Ostrel User Group group: " + std::to_string(GetLastError()));
+      *error = NewText("Can't look up Ostrel User Group group: " + std::to_string(GetLastError()) +
+                       '\n');
       return false;
    }
    *member = token->IsMember(group);

@@ -138,6 +138,7 @@ char* FileGetTmpDir(bool usePreferences) {
    std::string local;
    if (GetDataFolder(DataFolder::kLocal, local)) {
       local = JoinPath(local, "Temp");
+      CreateDirectories(local, 0700);  // a new user's home has no data folder either
       if (File_EnsureDirectoryEx(local.c_str()) && FileTryTmpDir(local.c_str(), directory)) {
          return NewText(directory);
       }

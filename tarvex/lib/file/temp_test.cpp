@@ -76,6 +76,15 @@ TEST_F(Temp, TheDirectoryIsTestedEachTime) {
    EXPECT_TRUE(W32Util_IsDirectorySafe(second.c_str()));
 }
 
+TEST_F(Temp, AUserWithoutDataFoldersGetsOneWhereTheUsualIsMissing) {
+   setenv("TMPDIR", (_folder + "/gone").c_str(), 1);
+   const char* before = getenv("XDG_DATA_HOME");
+   const std::string own = before ? before : "";
+   setenv("XDG_DATA_HOME", (_folder + "/home/data").c_str(), 1);
+   EXPECT_EQ(Take(FileGetTmpDir(false)), _folder + "/home/data/Temp");
+   own.empty() ? unsetenv("XDG_DATA_HOME") : setenv("XDG_DATA_HOME", own.c_str(), 1);
+}
+
 TEST_F(Temp, AnotherUsersThreadGetsADirectoryThatItCanUse) {
    chmod(_folder.c_str(), 0777);
    Take(File_GetSafeTmpDir(false));
