@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -47,15 +48,22 @@ bool ReadProcessRecord(int id, ProcessRecord& record) {
    return static_cast<bool>(fields >> record.startTicks);
 }
 
+// Tells one run of the machine from the others. Kept once it could be read: descriptors may have
+// run out for a while.
 uint32_t BootMark() {
-   static const uint32_t mark = [] {
-      uint32_t hash = 5381;
-      for (unsigned char byte : ReadSmallFile("/proc/sys/kernel/random/boot_id")) {
-         hash = hash * 33 + byte;
-      }
-      return hash;
-   }();
-   return mark;
+   static std::atomic<uint32_t> kept{0};
+   if (const uint32_t mark = kept.load(std::memory_order_relaxed)) {
+      return mark;
+   }
+   const std::string id = ReadSmallFile("/proc/sys/kernel/random/boot_id");
+   uint32_t hash = 5381;
+   for (unsigned char byte : id) {
+      hash = hash * 33 + byte;
+   }
+   if (!id.empty()) {
+      kept.store(hash, std::memory_order_relaxed);
+   }
+   return hash;
 }
 
 }  // namespace

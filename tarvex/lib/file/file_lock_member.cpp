@@ -63,16 +63,21 @@ const FileLockIdentity& FileLockGetIdentity() {
    static std::atomic<const Entry*> current{nullptr};
    int process = GetProcessId();
    const Entry* entry = current.load(std::memory_order_acquire);
-   if (!entry || entry->process != process) {
+   const bool isOwn = entry && entry->process == process;
+   // Without a free descriptor the start is unknown, and asked for again later.
+   uint64_t start = isOwn ? entry->identity.processStart : 0;
+   if (start == 0) {
+      start = GetProcessStart(process);
+   }
+   if (!isOwn || start != entry->identity.processStart) {
       std::string program(PathName(GetProgramPath()).substr(0, kLongestProgramName));
       std::replace_if(program.begin(), program.end(), IsBlank, '_');
-      uint64_t start = GetProcessStart(process);
       std::string id = std::to_string(process) + '-' + std::to_string(start);
       if (!program.empty()) {
          id += '(' + program + ')';
       }
       auto own = std::make_unique<const Entry>(Entry{process, {id, start, GetProcessNamespace()}});
-      // The entry of the process that forked this one is never freed: it may have been in use.
+      // An earlier entry is never freed: it may be in use.
       if (current.compare_exchange_strong(entry, own.get(), std::memory_order_acq_rel)) {
          entry = own.release();
       }
@@ -81,16 +86,19 @@ const FileLockIdentity& FileLockGetIdentity() {
 }
 
 const std::string& FileLockGetMachineID() {
-   static const std::string& id = *new std::string([] {
-      const Util_Owned<> uuid(UUID_GetHardwareUuidText());
-      if (!uuid || !*uuid) {
-         return FileLockOldMachineID();
-      }
-      std::string text = std::string(kUuidPrefix) + uuid.get();
-      std::replace_if(text.begin(), text.end(), IsBlank, '-');
-      return text;
-   }());
-   return id;
+   static std::atomic<const std::string*> kept{nullptr};
+   const std::string* id = kept.load(std::memory_order_acquire);
+   if (id) {
+      return *id;
+   }
+   const Util_Owned<> uuid(UUID_GetHardwareUuidText());
+   if (!uuid || !*uuid) {
+      return FileLockOldMachineID();  // perhaps only this time
+   }
+   auto own = std::make_unique<std::string>(std::string(kUuidPrefix) + uuid.get());
+   std::replace_if(own->begin(), own->end(), IsBlank, '-');
+   return kept.compare_exchange_strong(id, own.get(), std::memory_order_acq_rel) ? *own.release()
+                                                                                 : *id;
 }
 
 bool FileLockMachineIDMatch(const std::string& theirs) {

@@ -5,6 +5,7 @@
 #include <signal.h>
 #include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -303,6 +304,22 @@ TEST_F(FileLock, WhereIdsSayNothingAMemberLivesAsLongAsItsFileIsLocked) {
       ASSERT_TRUE(token);
       Unlock(token);
    }
+}
+
+TEST_F(FileLock, AProcessThatHadNoDescriptorLeftKnowsItselfLater) {
+   const pid_t child = fork();
+   if (child == 0) {
+      rlimit usual;
+      getrlimit(RLIMIT_NOFILE, &usual);
+      const rlimit none{0, usual.rlim_max};
+      setrlimit(RLIMIT_NOFILE, &none);
+      const bool isUnknown = FileLockGetIdentity().processStart == 0;
+      setrlimit(RLIMIT_NOFILE, &usual);
+      _exit(isUnknown && FileLockGetIdentity().processStart != 0 ? 0 : 1);
+   }
+   int status = -1;
+   waitpid(child, &status, 0);
+   EXPECT_EQ(status, 0);
 }
 
 TEST_F(FileLock, AFileOrLinkInPlaceOfTheLockDirectoryIsBusy) {
