@@ -11,6 +11,7 @@
 #include "tarvex/core/logger.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/lock/mx_user.h"
+#include "tarvex/logging/log_output.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/fault.h"
 #include "tarvex/platform/file.h"
@@ -299,9 +300,11 @@ void QuickExit(int32_t code) {
    RunExitHandler();
    // The system keeps 8 bits of a code: 256 would read as success.
    orderlyExitCode = code >= 0 && code <= 255 ? code : 255;
-   // Another thread may hold the output, stuck because nobody reads it any more.
+   // Another thread may hold the output or the log, stuck because nobody reads it any more.
    Platform::SetTimeLimit(kFlushSeconds, EndInOrder);
    FlushOutput();
+   // For good: the end of the process would cut what another thread is writing.
+   Service::GetDefaultLoggerSafe()->GetLogOutput()->Lock();
    EndInOrder();
 }
 

@@ -87,6 +87,32 @@ TEST_F(ExitTest, EndsWithItsCodeAfterTheHandler) {
              4);
 }
 
+TEST_F(ExitTest, AnOrderlyEndCutsNoLogLine) {
+   static std::atomic<bool> isWriting{false};
+   EXPECT_EQ(Run([] {
+                struct SlowWriter : public OutputWriter {
+                   void Write(const char* data, int32_t length) override {
+                      OutputWriter::Write(data, length - 5);
+                      isWriting = true;
+                      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+                      OutputWriter::Write(data + length - 5, 5);
+                   }
+                };
+                Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter(
+                      "slow", CreateLogWriter(new SlowWriter, Service::Logger::kTrivia).Get());
+                std::thread([] {
+                   for (;;) {
+                      Service::LogDefault(Service::Logger::kInfo, "The end");
+                   }
+                }).detach();
+                while (!isWriting) {
+                }
+                QuickExit(0);
+             }),
+             0);
+   EXPECT_TRUE(Output().ends_with("] The end\r\n")) << Output();
+}
+
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 // Not inlined and not left by a jump, so that a debugger finds them by their names.
