@@ -154,7 +154,9 @@ bool Settle(int descriptor, uint32_t flags, OpenAction action) {
       const bool isRefused = S_ISDIR(status.st_mode) || (flags & kOpenRegular);
       return !isRefused || Fail(kErrorAccessDenied);
    }
-   if (!(flags & kOpenUnshared) && !Share(descriptor, flags)) {
+   // Emptying a file is writing, whatever comes after.
+   const uint32_t uses = flags | (Empties(action) ? uint32_t{kOpenWrite} : 0);
+   if (!(flags & kOpenUnshared) && !Share(descriptor, uses)) {
       return Fail(kErrorSharingViolation);
    }
    if (flags & kOpenSequential) {

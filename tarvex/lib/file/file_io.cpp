@@ -83,14 +83,15 @@ FileIOResult Abandon(FileIODescriptor* file, int32_t error, FileIOResult result)
    return result;
 }
 
-// The name may have gone to another file since this one was opened.
+// The name may be that of a link, and may have gone to another file since this one was opened.
 void RemoveOwnName(const FileIODescriptor* file) {
    FileStatus open;
    FileStatus named;
-   if (GetFileStatus(static_cast<int>(file->handle), open) &&
-       GetFileStatus(file->fileName, named, false) && open.device == named.device &&
+   std::string path;
+   if (GetFileStatus(static_cast<int>(file->handle), open) && ResolveFile(file->fileName, path) &&
+       GetFileStatus(path, named, false) && open.device == named.device &&
        open.inode == named.inode) {
-      RemoveFile(file->fileName);
+      RemoveFile(path);
    }
 }
 

@@ -167,6 +167,18 @@ TEST_F(FileIO, ARefusedDenierKeepsNobodyOut) {
    FileIO_Close(&_file);
 }
 
+TEST_F(FileIO, NobodyEmptiesAFileThatMayNotBeWritten) {
+   Put("f", "text");
+   ASSERT_EQ(Open(Path("f"), FILEIO_FLAG_READ | FILEIO_FLAG_DENY_WRITE, FILEIO_ACTION_OPEN), 0);
+   for (uint32_t flags : {FILEIO_FLAG_READ, FILEIO_FLAG_WRITE}) {
+      FileIODescriptor other;
+      EXPECT_EQ(FileIO_Open(&other, Path("f").c_str(), flags, FILEIO_ACTION_OPEN_TRUNCATE),
+                FILEIO_CANCELLED);
+   }
+   EXPECT_EQ(FileIO_GetSize(&_file), 4);
+   FileIO_Close(&_file);
+}
+
 TEST_F(FileIO, DeletingOnCloseSparesANewFileOfThatName) {
    uint32_t flags = FILEIO_FLAG_WRITE | FILEIO_FLAG_DELETE_ON_CLOSE;
    ASSERT_EQ(Open(Path("f"), flags, FILEIO_ACTION_CREATE_NEW), FILEIO_SUCCESS);
@@ -179,6 +191,11 @@ TEST_F(FileIO, DeletingOnCloseSparesANewFileOfThatName) {
    Put("f", "new");
    FileIO_Close(&first);
    EXPECT_TRUE(File_Exists(Path("f").c_str()));
+
+   std::filesystem::create_symlink("f", Path("link"));
+   ASSERT_EQ(Open(Path("link"), flags, FILEIO_ACTION_OPEN), FILEIO_SUCCESS);
+   FileIO_Close(&_file);
+   EXPECT_FALSE(File_Exists(Path("f").c_str())) << "opened by a link to it";
 }
 
 TEST(FileIOMessages, LoseTheirId) {
