@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <boost/regex.hpp>
+#include <optional>
 
 #include "tarvex/core/logger.h"
 #include "tarvex/core/string_util.h"
@@ -33,33 +34,45 @@ int32_t Walk(const std::string& path, Callback callback) {
    return Platform::GetLastError() == kNoMoreFiles ? count : -1;
 }
 
-std::vector<boost::regex> Compile(const std::vector<std::string>& patterns, bool caseSensitive) {
-   std::vector<boost::regex> compiled;
-   for (const std::string& pattern : patterns) {
-      if (pattern.empty()) {
+// A glob, compiled when it is more than stars, question marks and text. Those are matched without
+// going back over the name: names come from anywhere, and some make a regular expression slow.
+class NamePattern {
+public:
+   NamePattern(const std::string& glob, bool caseSensitive)
+         : _glob(glob), _caseSensitive(caseSensitive) {
+      if (glob.empty()) {
          throw InvalidArgumentException();
       }
+      if (glob.find_first_of("[]{}\\/\0", 0, 7) == glob.npos) {
+         return;
+      }
       try {
-         compiled.emplace_back(
-               StringUtil::RegexFromGlob(pattern),
+         _regex.emplace(
+               StringUtil::RegexFromGlob(glob),
                caseSensitive ? boost::regex::normal : boost::regex::normal | boost::regex::icase);
       } catch (const boost::regex_error&) {
          throw InvalidArgumentException();
       }
    }
-   return compiled;
-}
 
-bool MatchesAny(const std::string& name, const std::vector<boost::regex>& patterns) {
-   try {
-      return std::any_of(patterns.begin(), patterns.end(), [&](const boost::regex& pattern) {
-         return boost::regex_match(name, pattern);
-      });
-   } catch (const std::runtime_error&) {
-      // The pattern takes too long on this name.
-      throw InvalidArgumentException();
+   bool Matches(const std::string& name) const {
+      if (!_regex) {
+         return _caseSensitive ? StringUtil::MatchesGlob(_glob.c_str(), name.c_str())
+                               : StringUtil::MatchesGlobIgnoringCase(_glob.c_str(), name.c_str());
+      }
+      try {
+         return boost::regex_match(name, *_regex);
+      } catch (const std::runtime_error&) {
+         // The pattern takes too long on this name.
+         throw InvalidArgumentException();
+      }
    }
-}
+
+private:
+   std::string _glob;
+   bool _caseSensitive;
+   std::optional<boost::regex> _regex;
+};
 
 }  // namespace
 
@@ -106,7 +119,10 @@ void FileImpl::Find(const std::vector<std::string>& patterns, int32_t flags, int
    if (!IsDirectory() || patterns.empty()) {
       throw InvalidArgumentException();
    }
-   const std::vector<boost::regex> compiled = Compile(patterns, flags & FindCaseSensitive);
+   std::vector<NamePattern> compiled;
+   for (const std::string& pattern : patterns) {
+      compiled.emplace_back(pattern, flags & FindCaseSensitive);
+   }
    std::unique_ptr<Exception> failure;
    const size_t before = results.size();
    std::deque<std::string> folders = {_fullPath};
@@ -119,7 +135,9 @@ void FileImpl::Find(const std::vector<std::string>& patterns, int32_t flags, int
          if ((flags & FindRecursive) && entry.type == Platform::FileType::kDirectory) {
             folders.push_back(path);
          }
-         if (!MatchesAny(entry.name, compiled)) {
+         if (std::none_of(compiled.begin(), compiled.end(), [&](const NamePattern& pattern) {
+                return pattern.Matches(entry.name);
+             })) {
             return true;
          }
          const Ref<File> file(new FileImpl(path));

@@ -83,6 +83,12 @@ TEST_F(FileSearch, RefusesWhatItCannotSearchFor) {
    EXPECT_THROW(Find({"*"}, 0, -1, "b.txt"), InvalidArgumentException);
 }
 
+TEST_F(FileSearch, NoNameKeepsTheOthersFromBeingFound) {
+   Put(std::string(250, '_'));
+   Put("a_b_c_d.log");
+   EXPECT_EQ(Find({"*_*_*_*.log"}, 0), std::vector<std::string>{"a_b_c_d.log"});
+}
+
 TEST_F(FileSearch, FoldersThatCannotBeReadHideNothingElse) {
    std::filesystem::create_directory(Path("closed"));
    std::filesystem::permissions(Path("closed"), std::filesystem::perms::none);
