@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/futex.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -69,7 +70,7 @@ enum class Answer : int32_t { kNone, kWriting, kThere };
 ThreadRegisters threads[kMaxThreads];
 std::atomic<Answer> answers[kMaxThreads];
 std::atomic<int32_t> threadCount;
-std::atomic<bool> threadsStand;
+std::atomic<uint32_t> threadsStand;  // 0 or 1; a futex
 
 void StoreRegisters(const ucontext_t& context, ThreadRegisters& thread) {
 #if defined(__x86_64__)
@@ -106,6 +107,23 @@ void StoreRegisters(const ucontext_t& context, ThreadRegisters& thread) {
 #endif
 }
 
+// Asleep: thousands of threads that look every now and then would keep the processors busy.
+void StandUntilReleased() {
+   constexpr time_t kLongestStandSeconds = 10;
+   struct timespec end;
+   clock_gettime(CLOCK_MONOTONIC, &end);
+   end.tv_sec += kLongestStandSeconds;
+   while (threadsStand && (syscall(SYS_futex, &threadsStand, FUTEX_WAIT_BITSET_PRIVATE, 1, &end,
+                                   nullptr, FUTEX_BITSET_MATCH_ANY) == 0 ||
+                           errno != ETIMEDOUT)) {
+   }
+}
+
+void ReleaseThreads() {
+   threadsStand = 0;
+   syscall(SYS_futex, &threadsStand, FUTEX_WAKE_PRIVATE, INT_MAX, nullptr, nullptr, 0);
+}
+
 // Runs on each of the other threads.
 void OnStandStill(int, siginfo_t* info, void* context) {
    const int error = errno;
@@ -117,11 +135,7 @@ void OnStandStill(int, siginfo_t* info, void* context) {
       if (answers[place].compare_exchange_strong(expected, Answer::kWriting)) {
          StoreRegisters(*static_cast<const ucontext_t*>(context), threads[place]);
          answers[place] = Answer::kThere;
-         constexpr int32_t kLongestStand = 10'000;
-         for (int32_t i = 0; i < kLongestStand && threadsStand; ++i) {
-            const struct timespec millisecond { 0, 1'000'000 };
-            nanosleep(&millisecond, nullptr);
-         }
+         StandUntilReleased();
       }
    }
    errno = error;
@@ -182,7 +196,7 @@ public:
       threads[0].id = self;
       StoreRegisters(own, threads[0]);
       threadCount = 1;
-      threadsStand = true;
+      threadsStand = 1;
       VisitNames("/proc/self/task", [&](const char* name) {
          const int32_t id = atoi(name);
          const int32_t place = threadCount;
@@ -203,7 +217,7 @@ public:
    }
    ThreadsStandStill(const ThreadsStandStill&) = delete;
    ThreadsStandStill& operator=(const ThreadsStandStill&) = delete;
-   ~ThreadsStandStill() { threadsStand = false; }
+   ~ThreadsStandStill() { ReleaseThreads(); }
 
 private:
    static void WaitForAnswers() {
