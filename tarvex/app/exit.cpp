@@ -166,9 +166,10 @@ private:
       GoOn();
    }
 
-   // The thread may be one that leaves them to the host.
+   // The thread may be one that leaves them to the host, and so may others that fail meanwhile.
    static void TakeFaults() {
       Platform::SetFaultHandler(System::ReportFault);
+      Platform::HandleFaultsOfAllThreads();
       Platform::HandleFaultsOfThisThread();
    }
 

@@ -320,6 +320,7 @@ TEST_F(ExitTest, ASecondPanicWaitsForTheFirstOnesDump) {
                 };
                 afterTheFirst([] { PanicExit("Second"); });
                 afterTheFirst([] { QuickExit(0); });
+                afterTheFirst([] { throw 1; });
                 std::thread(WaitForSignal).detach();
                 while (!isWaiting) {
                 }

@@ -25,6 +25,7 @@ constexpr int kSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT};
 constinit std::atomic<FaultHandler> faultHandler{nullptr};
 struct sigaction previousActions[NSIG];
 thread_local constinit bool wantsFaults = false;
+constinit std::atomic<bool> allWantFaults{false};
 
 struct Signal {
    int number;
@@ -105,12 +106,13 @@ void CallPreviousHandler(const Signal& signal) {
 void OnSignal(int number, siginfo_t* info, void* context) {
    const int error = errno;
    const Signal signal{number, info, context};
-   if (wantsFaults) {
+   const bool isWanted = wantsFaults || (allWantFaults && !HasPreviousHandler(number));
+   if (isWanted) {
       faultHandler.load()(Describe(signal));
    }
    if (HasPreviousHandler(number)) {
       CallPreviousHandler(signal);
-   } else if (!wantsFaults || number != SIGTRAP) {
+   } else if (!isWanted || number != SIGTRAP) {
       // Ends the process the system's way: the instruction runs again, or the signal comes again
       // when somebody has sent it.
       struct sigaction usual {};
@@ -179,6 +181,10 @@ void HandleFaultsOfThisThread() {
       static thread_local const FaultStack stack;
       PrepareStackCapture();
    }
+}
+
+void HandleFaultsOfAllThreads() {
+   allWantFaults = faultHandler.load() != nullptr;
 }
 
 void PassFaultOn(const Fault& fault) {

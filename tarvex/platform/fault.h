@@ -45,6 +45,10 @@ void SetFaultHandler(FaultHandler handler);
 // went before it was set.
 void HandleFaultsOfThisThread();
 
+// The same for all threads, except for faults that the host has a handler for. For a process that
+// is ending, which a fault of the system's own course would cut short.
+void HandleFaultsOfAllThreads();
+
 // Gives the fault to the handler that the host had installed before, if any.
 void PassFaultOn(const Fault& fault);
 
