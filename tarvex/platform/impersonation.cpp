@@ -1,5 +1,6 @@
 #include "tarvex/platform/impersonation.h"
 
+#include <sys/fsuid.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -81,6 +82,21 @@ ProcessIdentityScope::ProcessIdentityScope() {
 ProcessIdentityScope::~ProcessIdentityScope() {
    if (_user && !Impersonate(*_user)) {
       abort();  // what follows was meant to run with the user's rights only
+   }
+}
+
+FileOwnerScope::FileOwnerScope(uint32_t user, uint32_t group)
+      : _isActive(geteuid() == 0 && user != 0) {
+   if (_isActive) {
+      setfsgid(group);
+      setfsuid(user);
+   }
+}
+
+FileOwnerScope::~FileOwnerScope() {
+   if (_isActive) {
+      setfsuid(geteuid());
+      setfsgid(getegid());
    }
 }
 

@@ -32,4 +32,20 @@ private:
    std::unique_ptr<const Identity> _user;
 };
 
+// Lets what a thread of root's creates belong to this user until the scope ends, and only where the
+// user may create it.
+class TARVEX_API FileOwnerScope {
+public:
+   FileOwnerScope(uint32_t user, uint32_t group);
+   ~FileOwnerScope();
+   FileOwnerScope(const FileOwnerScope&) = delete;
+   FileOwnerScope& operator=(const FileOwnerScope&) = delete;
+
+   // False when the thread is not root's or the user is root: it goes on as it is then.
+   bool IsActive() const { return _isActive; }
+
+private:
+   const bool _isActive;
+};
+
 }  // namespace Tarvex::Platform

@@ -18,6 +18,7 @@
 #include "tarvex/lib/unicode/unicode.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
+#include "tarvex/platform/impersonation.h"
 #include "tarvex/platform/path.h"
 
 using namespace Tarvex::Platform;
@@ -55,6 +56,7 @@ uint64_t NowMilliseconds() {
 struct Request {
    std::string path;
    std::string directory;
+   FileStatus folder{};  // around the lock directory
    FileLockValues values;
    uint64_t start = NowMilliseconds();
    uint32_t maximumWait;
@@ -92,6 +94,22 @@ int Report(const char* function, const char* step, const std::string& path, cons
    return FileMapErrorToErrno(function, error);
 }
 
+// Creates something that the folder's owner must be able to read and to clear away, as if root's
+// requests were that user's own. Where the owner may not create it, it is root's.
+template <typename Create>
+bool CreateForOwner(const Request& request, Create create) {
+   {
+      const FileOwnerScope owner(request.folder.owner, request.folder.group);
+      if (owner.IsActive()) {
+         const bool created = create();
+         if (created || GetLastError() == kErrorAlreadyExists) {
+            return created;
+         }
+      }
+   }
+   return create();
+}
+
 bool IsProtocolName(const std::string& name) {
    return name.size() >= 6 + kSuffix.size() && strchr("DEM", name[0]) && name.ends_with(kSuffix) &&
           std::all_of(name.begin() + 1, name.begin() + 6,
@@ -124,8 +142,9 @@ void Withdraw(Request& request) {
    SetLastError(error);
 }
 
-int EnsureLockDirectory(const std::string& directory) {
-   if (CreateDirectory(directory)) {
+int EnsureLockDirectory(const Request& request) {
+   const std::string& directory = request.directory;
+   if (CreateForOwner(request, [&] { return CreateDirectory(directory); })) {
       return kFileErrnoNone;
    }
    if (GetLastError() != kErrorAlreadyExists) {
@@ -144,7 +163,7 @@ int EnsureLockDirectory(const std::string& directory) {
 int FileLockCreateEntryDirectory(Request& request) {
    uint64_t start = NowMilliseconds();
    while (NowMilliseconds() - start <= kAbandonedAfter) {
-      int number = EnsureLockDirectory(request.directory);
+      int number = EnsureLockDirectory(request);
       if (number != kFileErrnoNone) {
          return number;
       }
@@ -169,10 +188,14 @@ bool WriteMember(Request& request, const std::string& path) {
       return Fail(kErrorInvalidParameter);
    }
    text.resize(kFileLockMemberSize);
-   request.alive = OpenFile(path, kOpenRead | kOpenWrite | kOpenUnshared, OpenAction::kCreateNew);
+   const bool created = CreateForOwner(request, [&] {
+      constexpr uint32_t kFlags = kOpenRead | kOpenWrite | kOpenUnshared;
+      request.alive = OpenFile(path, kFlags, OpenAction::kCreateNew);
+      return static_cast<bool>(request.alive);
+   });
    const int file = request.alive.Get();
    size_t written = 0;
-   return request.alive && WriteFile(file, text.data(), text.size(), written) && FlushFile(file) &&
+   return created && WriteFile(file, text.data(), text.size(), written) && FlushFile(file) &&
           (LockOpenFile(file, false, false) || GetLastError() == kErrorNotSupported);
 }
 
@@ -437,7 +460,8 @@ int FileLockIntrinsicPortable(Request& request) {
 bool TakeFreeLock(Request& request) {
    FileStatus status;
    const std::string prepared = request.Prepared();
-   if (GetFileStatus(request.directory, status, false) || !CreateDirectory(prepared)) {
+   if (GetFileStatus(request.directory, status, false) ||
+       !CreateForOwner(request, [&] { return CreateDirectory(prepared); })) {
       return false;
    }
    request.DrawDigits();
@@ -549,6 +573,7 @@ FileLockToken* FileLock_Lock(const char* path, bool readOnly, uint32_t maximumWa
    if (number == kFileErrnoNone) {
       const FileLockIdentity& identity = FileLockGetIdentity();
       request.directory = request.path + std::string(kSuffix);
+      GetFileStatus(std::string(ParentPath(request.path)), request.folder);
       request.values.machineId = FileLockGetMachineID();
       request.values.executionId = identity.executionId;
       request.values.exclusive = !readOnly;

@@ -6,6 +6,7 @@
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -362,6 +363,29 @@ TEST_F(FileLock, ADamagedNumberDoesNotLetTwoIn) {
    PutMember("M00001.lck", values);
    EXPECT_EQ(Lock(_file), nullptr);
    EXPECT_EQ(_error, 16);
+}
+
+TEST_F(FileLock, RootsLocksAreLocksForTheFoldersOwnerToo) {
+   if (geteuid() == 0) {
+      EXPECT_EQ(chown(_folder.c_str(), kNobody, kNobody), 0);
+   }
+   const pid_t child = fork();
+   if (child == 0) {
+      umask(0077);
+      _exit(Lock(_file) ? 0 : 1);  // dies with the lock
+   }
+   int status = -1;
+   waitpid(child, &status, 0);
+   EXPECT_EQ(status, 0);
+   RunWithoutRoot([&] {
+      FileLockToken* token = Lock(_file);
+      ASSERT_TRUE(token);
+      Unlock(token);
+   });
+   FileLockToken* held = Lock(_file);
+   ASSERT_TRUE(held);
+   RunWithoutRoot([&] { EXPECT_EQ(Lock(_file, true), nullptr); });
+   Unlock(held);
 }
 
 TEST_F(FileLock, ReadersNeedNoRightToWrite) {
