@@ -12,6 +12,7 @@
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/lock/mx_user.h"
 #include "tarvex/logging/log_output.h"
+#include "tarvex/platform/descriptor_reserve.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/fault.h"
 #include "tarvex/platform/file.h"
@@ -175,6 +176,7 @@ private:
 
    static void Prepare() {
       Announce(sReport);
+      Platform::ReleaseDescriptorReserve();
       StopImpersonating();
       FlushOutput();
    }

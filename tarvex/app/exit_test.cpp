@@ -160,6 +160,15 @@ FAILING_FUNCTION(TakeAllMemory)() {
    }
 }
 
+FAILING_FUNCTION(TakeAllDescriptors)() {
+   const rlimit limit{100, 100};
+   setrlimit(RLIMIT_NOFILE, &limit);
+   while (dup(1) >= 0) {
+   }
+   Panic("Too many files");
+   asm volatile("");
+}
+
 // Breaks the chain of free blocks, so that an allocation crashes while it holds the lock.
 FAILING_FUNCTION(AllocateFromBrokenHeap)() {
    // Between two neighbours in use, a freed block joins no other.
@@ -269,6 +278,7 @@ INSTANTIATE_TEST_SUITE_P(
             FatalEnd{"GoDeeper", OverflowStack, "Stack overflow", true},
             FatalEnd{"FindImpossible", FindImpossible, "Found 3 of nothing", true},
             FatalEnd{"TakeAllMemory", TakeAllMemory, "Unable to allocate memory", true},
+            FatalEnd{"TakeAllDescriptors", TakeAllDescriptors, "Too many files", true},
             FatalEnd{"AllocateFromBrokenHeap", AllocateFromBrokenHeap, "Access Violation", false},
             FatalEnd{"FreeTwice", FreeTwice, "Abort (0x40000015)", true},
             FatalEnd{"LogToCrashingWriter", LogToCrashingWriter, "Access Violation", false},
