@@ -436,7 +436,10 @@ bool CreateDirectories(const std::string& path, uint32_t mode) {
    std::vector<std::string> missing{std::string(StripPathSeparators(path))};
    while (!CreateDirectory(missing.back(), mode) && GetLastError() != kErrorAlreadyExists) {
       std::string parent(ParentPath(missing.back()));
-      if (GetLastError() != kErrorPathNotFound || parent.empty() || parent == missing.back()) {
+      // "File not found" is a parent that another process has made since.
+      const bool lacksParent =
+            GetLastError() == kErrorPathNotFound || GetLastError() == kErrorFileNotFound;
+      if (!lacksParent || parent.empty() || parent == missing.back()) {
          return false;
       }
       missing.push_back(std::move(parent));

@@ -7,10 +7,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <barrier>
 #include <filesystem>
 #include <memory>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "tarvex/platform/error.h"
 
@@ -159,6 +162,30 @@ TEST(File, ATreeOfAnyDepthIsRemovedWithFewDescriptors) {
    EXPECT_TRUE(RemoveTree(folder / "0"));
    setrlimit(RLIMIT_NOFILE, &before);
    EXPECT_FALSE(CheckAccess(folder / "0", kAccessExists));
+}
+
+TEST(File, FoldersAreMadeAndRemovedByManyAtOnce) {
+   TemporaryFolder folder;
+   constexpr int kThreads = 4;
+   std::barrier together(kThreads);
+   std::atomic<int> failures = 0;
+   std::vector<std::thread> threads;
+   for (int i = 0; i < kThreads; ++i) {
+      threads.emplace_back([&, i] {
+         for (int round = 0; round < 200; ++round) {
+            together.arrive_and_wait();
+            failures += !CreateDirectories(folder / "a/b/c/d");
+            CreateDirectory(folder / ("a/b/" + std::to_string(i)));
+            together.arrive_and_wait();
+            failures += !RemoveTree(folder / "a");
+         }
+      });
+   }
+   for (std::thread& thread : threads) {
+      thread.join();
+   }
+   EXPECT_EQ(failures, 0);
+   EXPECT_TRUE(std::filesystem::is_empty(folder.path));
 }
 
 TEST(File, OnlyARegularFileIsOpenedWhereOthersMayHaveLeftSomething) {

@@ -86,7 +86,7 @@ ProcessIdentityScope::~ProcessIdentityScope() {
 }
 
 FileOwnerScope::FileOwnerScope(uint32_t user, uint32_t group)
-      : _isActive(geteuid() == 0 && user != 0) {
+      : _isActive(user != 0 && geteuid() == 0) {
    if (_isActive) {
       setfsgid(group);
       setfsuid(user);

@@ -67,8 +67,9 @@ void TreeRemover::RemoveEntry(int parent, const std::string& name) {
       return;
    }
    const int error = errno;
+   // Somebody else may remove it at the same time.
    if (unlinkat(parent, name.c_str(), AT_REMOVEDIR) != 0 && !MoveUp(parent, name) &&
-       !Enter(parent, name)) {
+       !Enter(parent, name) && errno != ENOENT) {
       Note(error == EISDIR ? errno : error);
    }
 }

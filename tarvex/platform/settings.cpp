@@ -123,6 +123,9 @@ bool ReadSetting(const std::string& key, const std::string& name, std::string& v
 bool WriteSetting(const std::string& key, const std::string& name, const std::string& value,
                   bool secret) {
    static std::atomic<unsigned> number{0};
+   if (value.size() > kLargestValue) {
+      return Fail(kErrorFileTooLarge);  // nobody could read it
+   }
    std::vector<std::string> stores;
    if (!GetStores(stores) || !MakeKey(stores[0], key)) {
       return false;

@@ -42,10 +42,11 @@ bool FileAcceptableSafeTmpDir(const std::string& directory, bool supportsAcls) {
       return File_EnsureDirectoryEx(directory.c_str());
    }
    FileStatus status;
-   if (!GetFileStatus(directory, status, false)) {
-      return W32Util_MakeSafeDirectory(directory.c_str());
+   if (!GetFileStatus(directory, status, false) && W32Util_MakeSafeDirectory(directory.c_str())) {
+      return true;
    }
-   // One of root's is safe for everybody, but of no use to other users.
+   // Another process of this user may have made it since, and must not get another one. One of
+   // root's is safe for everybody, but of no use to other users.
    return W32Util_IsDirectorySafe(directory.c_str()) && FileIsWritableDir(directory.c_str());
 }
 

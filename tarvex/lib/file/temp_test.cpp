@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -74,6 +75,29 @@ TEST_F(Temp, TheDirectoryIsTestedEachTime) {
    std::string second = Take(File_GetSafeTmpDir(false));
    EXPECT_TRUE(second.starts_with(first + "-")) << second;
    EXPECT_TRUE(W32Util_IsDirectorySafe(second.c_str()));
+}
+
+TEST_F(Temp, ProcessesThatStartTogetherShareTheDirectory) {
+   for (int round = 0; round < 50; ++round) {
+      const std::string parent = _folder + "/" + std::to_string(round);
+      std::filesystem::create_directory(parent);
+      setenv("TMPDIR", parent.c_str(), 1);
+      int gate[2];
+      ASSERT_EQ(pipe(gate), 0);
+      for (int i = 0; i < 4; ++i) {
+         if (fork() == 0) {
+            char end;
+            close(gate[1]);
+            _exit(read(gate[0], &end, 1) == 0 && File_GetSafeTmpDir(false) ? 0 : 1);
+         }
+      }
+      close(gate[0]);
+      close(gate[1]);
+      for (int status; wait(&status) > 0;) {
+         EXPECT_EQ(status, 0);
+      }
+      EXPECT_EQ(std::distance(std::filesystem::directory_iterator(parent), {}), 1);
+   }
 }
 
 TEST_F(Temp, AUserWithoutDataFoldersGetsOneWhereTheUsualIsMissing) {
