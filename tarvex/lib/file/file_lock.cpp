@@ -261,9 +261,9 @@ int ReadLivingMember(const Request& request, const std::string& name, FileLockVa
    std::string reason;
    if (!IsFileLockMemberAlive(path, values)) {
       reason = "invalid executionID " + values.executionId + '.';
-   } else if (values.executionId == request.values.executionId &&
-              !values.locationChecksum.empty() &&
-              values.locationChecksum != request.values.locationChecksum) {
+   } else if (!values.locationChecksum.empty() &&
+              values.locationChecksum != request.values.locationChecksum &&
+              !IsFileLockMemberHeld(path, values)) {
       reason = "lock file has been moved.";
    } else {
       return kFileErrnoNone;

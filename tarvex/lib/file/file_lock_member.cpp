@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "tarvex/lib/host/host_info.h"
@@ -51,6 +52,21 @@ const std::string& FileLockOldMachineID() {
       return std::string(text);
    }());
    return id;
+}
+
+// A process keeps its member file locked as long as it holds the lock. Nothing where the file
+// system has no such locks.
+std::optional<bool> IsMemberFileLocked(const std::string& path) {
+   // Some network file systems want the right to write for this test.
+   constexpr uint32_t kFlags = kOpenRead | kOpenRegular | kOpenUnshared;
+   FileDescriptor member = OpenFile(path, kFlags | kOpenWrite, OpenAction::kOpen);
+   if (!member) {
+      member = OpenFile(path, kFlags, OpenAction::kOpen);
+   }
+   if (member && LockOpenFile(member.Get(), true, false)) {
+      return false;
+   }
+   return member && GetLastError() == kErrorLockViolation ? std::optional(true) : std::nullopt;
 }
 
 }  // namespace
@@ -195,16 +211,12 @@ bool IsFileLockMemberAlive(const std::string& path, const FileLockValues& values
       return FileLockValidExecutionID(values.executionId);
    }
    // The process's id says nothing here: it is of another container, or this machine has restarted
-   // since, or it runs on a clone of this machine. But it keeps its member file locked as long as
-   // it lives. Some network file systems want the right to write for this test.
-   constexpr uint32_t kFlags = kOpenRead | kOpenRegular | kOpenUnshared;
-   FileDescriptor member = OpenFile(path, kFlags | kOpenWrite, OpenAction::kOpen);
-   if (!member) {
-      member = OpenFile(path, kFlags, OpenAction::kOpen);
-   }
-   if (member && LockOpenFile(member.Get(), true, false)) {
-      return false;
-   }
-   const bool isLocked = member && GetLastError() == kErrorLockViolation;
-   return isLocked || !sameNamespace;
+   // since, or it runs on a clone of this machine.
+   return IsMemberFileLocked(path).value_or(!sameNamespace);
+}
+
+bool IsFileLockMemberHeld(const std::string& path, const FileLockValues& values) {
+   const bool isOwn = values.executionId == FileLockGetIdentity().executionId;
+   // Other writers do not lock their files.
+   return values.processNamespace == 0 ? !isOwn : IsMemberFileLocked(path).value_or(!isOwn);
 }

@@ -43,3 +43,7 @@ bool FileLockValidExecutionID(const std::string& executionId);
 // False when the writer of the member file is known to have ended. Only for members of this
 // machine.
 bool IsFileLockMemberAlive(const std::string& path, const FileLockValues& values);
+
+// False when a member that was written in another place is left over: its directory has been moved
+// or copied. It may also be in use there, through another mount.
+bool IsFileLockMemberHeld(const std::string& path, const FileLockValues& values);

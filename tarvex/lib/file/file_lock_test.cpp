@@ -323,6 +323,31 @@ TEST_F(FileLock, AProcessThatHadNoDescriptorLeftKnowsItselfLater) {
    EXPECT_EQ(status, 0);
 }
 
+TEST_F(FileLock, AFolderThatIsMovedOrCopiedTakesNoLockAlong) {
+   const std::string first = _folder + "/first";
+   const std::string second = _folder + "/second";
+   std::filesystem::create_directory(first);
+   FileLockToken* held = Lock(first + "/f");
+   ASSERT_TRUE(held);
+   std::filesystem::copy(first, second, std::filesystem::copy_options::recursive);
+   std::filesystem::rename(first, _folder + "/moved");
+   // Other processes know only that the writer lives.
+   const auto canLock = [&](const std::string& path) {
+      const pid_t child = fork();
+      if (child == 0) {
+         FileLockToken* token = Lock(path);
+         _exit(token && FileLock_Unlock(token, &_error, nullptr) ? 0 : 1);
+      }
+      int status = -1;
+      waitpid(child, &status, 0);
+      return status == 0;
+   };
+   EXPECT_TRUE(canLock(second + "/f"));
+   EXPECT_FALSE(canLock(_folder + "/moved/f")) << "still held";
+   EXPECT_FALSE(FileLock_Unlock(held, &_error, nullptr)) << "its member is not where it was";
+   EXPECT_TRUE(canLock(_folder + "/moved/f"));
+}
+
 TEST_F(FileLock, AFileOrLinkInPlaceOfTheLockDirectoryIsBusy) {
    std::ofstream(_directory) << "old";
    EXPECT_EQ(Lock(_file), nullptr);
