@@ -39,9 +39,9 @@ public:
          for (int client; (client = accept(_listener, nullptr, nullptr)) >= 0; close(client)) {
             char buffer[1024];
             const ssize_t got = recv(client, buffer, sizeof buffer, 0);
-            {
+            if (got > 0) {  // some only look who listens
                const std::lock_guard lock(_mutex);
-               _request.assign(buffer, std::max<ssize_t>(got, 0));
+               _request.assign(buffer, got);
             }
             Reply(client, reply, file);
          }
