@@ -292,6 +292,16 @@ int32_t GiveWayToPanic(int32_t code) {
 
 constinit std::atomic<int32_t> orderlyExitCode{0};
 
+// The end of the process would cut the line that another thread is writing, and lose those that a
+// full disk had no room for.
+void CloseLog() {
+   Service::LogOutput* const log = Service::GetDefaultLoggerSafe()->GetLogOutput();
+   log->Lock();
+   if (panicThread == 0) {  // which still has to log
+      log->CloseAll();
+   }
+}
+
 [[noreturn]] void EndInOrder() {
    std::_Exit(GiveWayToPanic(orderlyExitCode));
 }
@@ -306,8 +316,7 @@ void QuickExit(int32_t code) {
    // Another thread may hold the output or the log, stuck because nobody reads it any more.
    Platform::SetTimeLimit(kFlushSeconds, EndInOrder);
    FlushOutput();
-   // For good: the end of the process would cut what another thread is writing.
-   Service::GetDefaultLoggerSafe()->GetLogOutput()->Lock();
+   CloseLog();
    EndInOrder();
 }
 

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <algorithm>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -19,9 +21,10 @@
 #include "tarvex/lib/lock/mx_user.h"
 #include "tarvex/logging/file_compression.h"
 #include "tarvex/logging/file_roller_impl.h"
-#include "tarvex/logging/log_writer.h"
+#include "tarvex/logging/log_output.h"
 #include "tarvex/logging/rollover_log_writer_impl.h"
 #include "tarvex/platform/impersonation.h"
+#include "tarvex/system/exit.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;
@@ -236,6 +239,27 @@ TEST_F(LogFilesTest, APanicDoesNotWaitForTheNextFile) {
          },
          testing::ExitedWithCode(0), "");
    EXPECT_EQ(Text("app-1.log"), "one 6789\ntwo 6789\n");
+}
+
+TEST_F(LogFilesTest, AnOrderlyEndWritesWhatTheDiskHadNoRoomFor) {
+   EXPECT_EXIT(
+         {
+            Ref<Writer> file;
+            GetSystemFactorySafe()->CreateRolloverLogWriter(_folder, "app", 1000, 2, false, file);
+            Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter(
+                  "file", CreateLogWriter(file.Get(), Service::Logger::kTrivia).Get());
+            signal(SIGXFSZ, SIG_IGN);
+            rlimit usual;
+            getrlimit(RLIMIT_FSIZE, &usual);
+            rlimit none = usual;
+            none.rlim_cur = 0;
+            setrlimit(RLIMIT_FSIZE, &none);
+            Service::LogDefault(Service::Logger::kInfo, "refused");
+            setrlimit(RLIMIT_FSIZE, &usual);
+            QuickExit(0);
+         },
+         testing::ExitedWithCode(0), "");
+   EXPECT_TRUE(Text("app-1.log").ends_with("] refused\r\n")) << Read("app-1.log");
 }
 
 TEST_F(LogFilesTest, AnImpersonatingThreadRollsAsTheProcess) {
