@@ -133,11 +133,10 @@ void LinePrefix::AppendTime(std::string& out) {
 }
 
 void LinePrefix::MakeThreadTexts(const LogLineSettings& settings) {
-   if (_threadText.empty()) {
-      _threadText = std::to_string(System::GetThreadId());
-      if (_threadText.size() < 5) {
-         _threadText.insert(0, 5 - _threadText.size(), '0');
-      }
+   _threadId = System::GetThreadId();
+   _threadText = std::to_string(_threadId);
+   if (_threadText.size() < 5) {
+      _threadText.insert(0, 5 - _threadText.size(), '0');
    }
    _componentText = " " + settings.componentName + "[" + _threadText + "] [" + settings.originator +
                     "@32473 sub=";
@@ -147,7 +146,7 @@ void LinePrefix::MakeThreadTexts(const LogLineSettings& settings) {
 void LinePrefix::Append(std::string& out, Logger::LogLevel level, const std::string& subsystem,
                         const std::map<std::string, std::string>& context) {
    const LogLineSettings& settings = GetLogLineSettings();
-   if (&settings != _settings) {
+   if (&settings != _settings || System::GetThreadId() != _threadId) {
       MakeThreadTexts(settings);
    }
    AppendTime(out);

@@ -41,6 +41,7 @@ private:
    std::string _zoneText;
 
    const LogLineSettings* _settings = nullptr;
+   int64_t _threadId = 0;       // changes when the process forks
    std::string _threadText;     // 01234
    std::string _componentText;  //  -[01234] [Originator@32473 sub=
 };

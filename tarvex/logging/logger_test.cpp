@@ -1,6 +1,7 @@
 #include "tarvex/core/logger.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 
 #include <atomic>
 #include <csignal>
@@ -118,6 +119,19 @@ TEST(Logger, WritesExactLines) {
    }
    SetUseOldLogPrefix(false);
    SetLogContext("opId", "");
+}
+
+TEST(Logger, AForkedProcessLogsUnderItsOwnThread) {
+   const Log log;
+   LogTo(log.logger.Get(), Logger::kInfo, "before");
+   const pid_t child = fork();
+   if (child == 0) {
+      LogTo(log.logger.Get(), Logger::kInfo, "after");
+      _exit(log.Text().find("[THREAD]") == std::string::npos);
+   }
+   int status = -1;
+   waitpid(child, &status, 0);
+   EXPECT_EQ(status, 0);
 }
 
 TEST(Logger, OutsideTextCannotForgeALine) {
