@@ -127,6 +127,14 @@ int FileLockRemoveLockingFile(const std::string& path) {
    return number;
 }
 
+// Empties a member whose removal may have failed, as on a disturbed network file system or after
+// its folder has moved. Whoever meets an empty member clears it away.
+void Invalidate(const FileDescriptor& member) {
+   int32_t error = GetLastError();
+   TruncateFile(member.Get(), 0);
+   SetLastError(error);
+}
+
 // Takes back all that a request has put on disk. The entry directory goes last: until then nobody
 // else can use the same digits. The lock directory goes with its last user.
 void Withdraw(Request& request) {
@@ -139,6 +147,7 @@ void Withdraw(Request& request) {
       RemoveDirectory(request.Path('D'));
    }
    RemoveDirectory(request.directory);
+   Invalidate(request.alive);
    SetLastError(error);
 }
 
@@ -473,6 +482,7 @@ bool TakeFreeLock(Request& request) {
    }
    RemoveFile(member);
    RemoveDirectory(prepared);
+   Invalidate(request.alive);
    request.values.lamportNumber = 0;
    return false;
 }
@@ -549,6 +559,9 @@ int FileUnlockIntrinsic(const FileLockToken& token) {
    }
    int number = FileDeletionRetry(token.member.c_str(), false, kRetryTime);
    int32_t error = GetLastError();
+   if (number != kFileErrnoNone) {
+      Invalidate(token.alive);
+   }
    RemoveDirectory(token.directory);  // stays while others have members in it
    SetLastError(error);
    return number;
