@@ -323,6 +323,7 @@ void QuickExit(int32_t code) {
 void TerminateAfterExitHook() {
    Platform::SetTimeLimit(kExitHandlerSeconds, EndAtOnce);
    RunExitHandler();
+   Service::FinishLogInPanic();
    EndAtOnce();
 }
 

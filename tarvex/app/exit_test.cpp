@@ -17,6 +17,7 @@
 #include "tarvex/app/captured_log_test.h"
 #include "tarvex/app/child_process_test.h"
 #include "tarvex/app/core_dump.h"
+#include "tarvex/lib/lock/mx_user.h"
 #include "tarvex/lib/log/panic.h"
 #include "tarvex/platform/identity.h"
 #include "tarvex/platform/impersonation.h"
@@ -87,30 +88,35 @@ TEST_F(ExitTest, EndsWithItsCodeAfterTheHandler) {
              4);
 }
 
-TEST_F(ExitTest, AnOrderlyEndCutsNoLogLine) {
+TEST_F(ExitTest, NoEndCutsALogLine) {
    static std::atomic<bool> isWriting{false};
-   EXPECT_EQ(Run([] {
-                struct SlowWriter : public OutputWriter {
-                   void Write(const char* data, int32_t length) override {
-                      OutputWriter::Write(data, length - 5);
-                      isWriting = true;
-                      std::this_thread::sleep_for(std::chrono::milliseconds(100));
-                      OutputWriter::Write(data + length - 5, 5);
+   struct SlowWriter : public OutputWriter {
+      void Write(const char* data, int32_t length) override {
+         OutputWriter::Write(data, length - 5);
+         isWriting = true;
+         std::this_thread::sleep_for(std::chrono::milliseconds(100));
+         OutputWriter::Write(data + length - 5, 5);
+      }
+   };
+   for (const bool panics : {false, true}) {
+      EXPECT_EQ(Run([panics] {
+                   Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter(
+                         "slow", CreateLogWriter(new SlowWriter, Service::Logger::kTrivia).Get());
+                   if (panics) {
+                      MXUser_SetInPanic();
                    }
-                };
-                Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter(
-                      "slow", CreateLogWriter(new SlowWriter, Service::Logger::kTrivia).Get());
-                std::thread([] {
-                   for (;;) {
-                      Service::LogDefault(Service::Logger::kInfo, "The end");
+                   std::thread([] {
+                      for (;;) {
+                         Service::LogDefault(Service::Logger::kInfo, "The end");
+                      }
+                   }).detach();
+                   while (!isWriting) {
                    }
-                }).detach();
-                while (!isWriting) {
-                }
-                QuickExit(0);
-             }),
-             0);
-   EXPECT_TRUE(Output().ends_with("] The end\r\n")) << Output();
+                   panics ? TerminateAfterExitHook() : QuickExit(0);
+                }),
+                panics ? 255 : 0);
+      EXPECT_TRUE(Output().ends_with("] The end\r\n")) << Output();
+   }
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)

@@ -8,6 +8,7 @@
 #include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/logging/log_settings.h"
 #include "tarvex/logging/log_thread_state.h"
+#include "tarvex/platform/thread.h"
 #include "tarvex/system/thread_record.h"
 
 namespace Tarvex::Service {
@@ -31,6 +32,25 @@ public:
 
 private:
    LogWriter* _writer;
+};
+
+// How many threads are writing in a panicking process; the highest bit tells that it ends.
+constinit std::atomic<uint32_t> panicWrites{0};
+constexpr uint32_t kNoMorePanicWrites = 1u << 31;
+
+class PanicWrite {
+public:
+   PanicWrite() {
+      if (panicWrites.fetch_add(1) & kNoMorePanicWrites) {
+         panicWrites.fetch_sub(1);
+         for (;;) {
+            Platform::SleepMilliseconds(1000);
+         }
+      }
+   }
+   PanicWrite(const PanicWrite&) = delete;
+   PanicWrite& operator=(const PanicWrite&) = delete;
+   ~PanicWrite() { panicWrites.fetch_sub(1); }
 };
 
 void WriteTo(LogWriter* writer, const LogRecord& record, bool lockWriter = true) {
@@ -181,7 +201,16 @@ void LogOutputImpl::WriteRecord(const LogRecord& record) {
    RecordQueue::Wake(asleep);
 }
 
+void FinishLogInPanic() {
+   panicWrites.fetch_or(kNoMorePanicWrites);
+   // This thread may itself have failed while it was writing.
+   for (int32_t i = 0; i < 1000 && panicWrites != kNoMorePanicWrites; ++i) {
+      Platform::SleepMilliseconds(1);
+   }
+}
+
 void LogOutputImpl::WriteInPanic(const LogRecord& record) {
+   const PanicWrite scope;
    if (IsMyTurn()) {
       WriteToAll(record);
       return;
