@@ -179,6 +179,10 @@ TEST_F(LogFilesTest, NeverPartsATextThatFits) {
    writer->Write(sixty.data(), 60);
    const std::string lines = std::string(70, 'b') + "\n" + std::string(70, 'c') + "\n";
    writer->Write(lines.data(), static_cast<int32_t>(lines.size()));
+   // Records of several threads, one of two lines.
+   const std::string first = std::string(20, 'e') + "\r\n";
+   const std::string second = std::string(40, 'f') + "\r\n--> " + std::string(40, 'g') + "\r\n";
+   writer->Write((first + second).data(), static_cast<int32_t>(first.size() + second.size()));
    const std::string endless(250, 'd');
    writer->Write(endless.data(), 250);
    writer->Close();
@@ -186,14 +190,16 @@ TEST_F(LogFilesTest, NeverPartsATextThatFits) {
                                    sixty,
                                    std::string(70, 'b') + "\n",
                                    std::string(70, 'c') + "\n",
+                                   first,
+                                   second,
                                    std::string(100, 'd'),
                                    std::string(100, 'd'),
                                    std::string(50, 'd')};
-   for (int i = 0; i < 7; ++i) {
+   for (int i = 0; i < 9; ++i) {
       EXPECT_EQ(Text("app-" + std::to_string(i + 1) + ".log"), expected[i]) << i;
    }
    EXPECT_TRUE(Read("app-1.log").ends_with("Writer rotated..."));
-   EXPECT_NE(Read("app-7.log").find("time the service was last started"), std::string::npos);
+   EXPECT_NE(Read("app-9.log").find("time the service was last started"), std::string::npos);
 }
 
 TEST_F(LogFilesTest, WritesOnInTheOldFileWhenARollFails) {

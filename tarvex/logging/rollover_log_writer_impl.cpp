@@ -39,6 +39,18 @@ void WriteHeader(Writer* writer) {
    writer->Write(header->GetString().data(), header->GetLength());
 }
 
+// Where to part a text that is longer than a file: behind the last record that fits, else behind
+// the last line, else where the file ends.
+size_t FindCut(std::string_view text, size_t room) {
+   const size_t lineEnd = text.rfind('\n', room - 1);
+   for (size_t end = lineEnd; end != 0 && end != text.npos; end = text.rfind('\n', end - 1)) {
+      if (!text.substr(end + 1).starts_with("--> ")) {  // the record goes on
+         return end + 1;
+      }
+   }
+   return lineEnd == text.npos ? room : lineEnd + 1;
+}
+
 }  // namespace
 
 RolloverLogWriterImpl::RolloverLogWriterImpl(int64_t maxFileSize, FileRoller* roller)
@@ -93,9 +105,7 @@ void RolloverLogWriterImpl::Put(std::string_view& text, std::exception_ptr& fail
          const auto size = static_cast<int64_t>(text.size());
          size_t piece = text.size();
          if (_remaining < size && TryRoll(failure) && _remaining < size) {
-            // Longer than a file: parted behind the last line that fits, or where the file ends.
-            const size_t lineEnd = text.rfind('\n', _remaining - 1);
-            piece = lineEnd == std::string_view::npos ? _remaining : lineEnd + 1;
+            piece = FindCut(text, _remaining);
          }
          _writer->Write(text.data(), static_cast<int32_t>(piece));
          _remaining -= static_cast<int64_t>(piece);
