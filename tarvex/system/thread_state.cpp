@@ -17,6 +17,38 @@ namespace Tarvex::System {
 
 namespace {
 
+// Finds the states of all threads without keeping them alive: they end with their threads.
+class ThreadStateRegistry {
+public:
+   // By thread id. The id of a thread that has ended may come back before its entry has gone.
+   using Entry = std::pair<int64_t, Ref<WeakLink>>;
+
+   // Lives until the process ends.
+   static ThreadStateRegistry& Instance() {
+      static ThreadStateRegistry* const registry = new ThreadStateRegistry;
+      return *registry;
+   }
+
+   void Add(const Entry& entry) {
+      std::lock_guard lock(_mutex);
+      _entries.insert(entry);
+   }
+
+   void Remove(const Entry& entry) {
+      std::lock_guard lock(_mutex);
+      _entries.erase(entry);
+   }
+
+   std::set<Entry> GetEntries() {
+      std::lock_guard lock(_mutex);
+      return _entries;
+   }
+
+private:
+   std::mutex _mutex;
+   std::set<Entry> _entries;
+};
+
 // The states of one thread. Only that thread writes. Others read at any time: the data are atomic
 // words, and two version numbers around each change tell a reader whether its copy is whole.
 class ThreadState : public WeakLinkableImpl<ObjectImpl> {
@@ -85,6 +117,14 @@ public:
       return false;
    }
 
+protected:
+   void FirstIncRef() override {
+      _entry.first = GetThreadId();
+      GetLink(_entry.second);
+      ThreadStateRegistry::Instance().Add(_entry);
+   }
+   void FinalDecRef() override { ThreadStateRegistry::Instance().Remove(_entry); }
+
 private:
    static constexpr uint32_t kWords = 256 / sizeof(uint64_t);
    static constexpr uint32_t kAllFree = (1u << kSlots) - 1;
@@ -112,46 +152,13 @@ private:
       const uint32_t _version;
    };
 
+   ThreadStateRegistry::Entry _entry;
    std::atomic<uint32_t> _beginVersion{0};
    std::atomic<uint32_t> _endVersion{0};
    Slot _slots[kSlots];
    std::atomic<uint64_t> _overflow{0};  // states that found no free slot
    uint64_t _lastSequence = 0;
    uint32_t _free = kAllFree;  // a bit for each slot
-};
-
-// Finds the states of all threads without keeping them alive: they end with their threads.
-class ThreadStateRegistry {
-public:
-   // By thread id. The id of a thread that has ended may have come back.
-   using Entry = std::pair<int64_t, Ref<WeakLink>>;
-
-   // Lives until the process ends.
-   static ThreadStateRegistry& Instance() {
-      static ThreadStateRegistry* const registry = new ThreadStateRegistry;
-      return *registry;
-   }
-
-   void Add(ThreadState* state) {
-      Entry entry(GetThreadId(), nullptr);
-      state->GetLink(entry.second);
-      std::lock_guard lock(_mutex);
-      _entries.insert(std::move(entry));
-   }
-
-   void Remove(const Entry& entry) {
-      std::lock_guard lock(_mutex);
-      _entries.erase(entry);
-   }
-
-   std::set<Entry> GetEntries() {
-      std::lock_guard lock(_mutex);
-      return _entries;
-   }
-
-private:
-   std::mutex _mutex;
-   std::set<Entry> _entries;
 };
 
 // The thread's values hold it.
@@ -162,7 +169,6 @@ ThreadState& OfThisThread() {
       return *state;
    }
    const auto state = MakeRef<ThreadState>();
-   ThreadStateRegistry::Instance().Add(state.Get());
    thread->SetTlsValue(key, state.Get());
    return *state;
 }
@@ -178,12 +184,10 @@ void RemoveThreadState(uint64_t id) {
 }
 
 void CopyThreadStates(std::map<int64_t, std::list<std::string>>& out, unsigned int attempts) {
-   ThreadStateRegistry& registry = ThreadStateRegistry::Instance();
-   for (const auto& entry : registry.GetEntries()) {
+   for (const auto& entry : ThreadStateRegistry::Instance().GetEntries()) {
       Ref<Object> object;
       if (!entry.second->Resolve(object)) {
-         registry.Remove(entry);
-         continue;
+         continue;  // the thread has just ended
       }
       std::list<std::string>& states = out[entry.first];
       if (!dynamic_cast<ThreadState&>(*object).Read(states, attempts)) {
