@@ -69,6 +69,12 @@ void WriteTo(LogWriter* writer, const LogRecord& record, bool lockWriter = true)
 
 }  // namespace
 
+// A ring refuses texts that are longer than it is.
+LogOutputImpl::Destination::Destination(LogWriter* log)
+      : writer(log),
+        takesJoinedRecords(dynamic_cast<PlainLogWriter*>(log) &&
+                           !dynamic_cast<RingBufferWriter*>(log->GetWriter().Get())) {}
+
 LogOutputImpl::LogOutputImpl(const std::map<std::string, Ref<LogWriter>>& writers,
                              int32_t traceHistorySize)
       : _traceHistory(new TraceHistory(traceHistorySize)) {

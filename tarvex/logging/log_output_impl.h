@@ -35,8 +35,7 @@ public:
 
 private:
    struct Destination {
-      explicit Destination(LogWriter* log)
-            : writer(log), takesJoinedRecords(dynamic_cast<PlainLogWriter*>(log)) {}
+      explicit Destination(LogWriter* log);
       Ref<LogWriter> writer;
       bool takesJoinedRecords;
    };

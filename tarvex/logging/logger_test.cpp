@@ -230,6 +230,25 @@ TEST(Logger, ARecordIsWrittenWhenItsCallReturns) {
    }
 }
 
+TEST(Logger, ASmallRingKeepsTheNewestLineOfManyThreads) {
+   Ref<RingBufferWriter> ring;
+   CreateRingStringWriter(400, ring);
+   const Ref<Logger> logger = CreateLogger(ring.Get(), "ring", "Default");
+   LogOutput* const output = logger->GetLogOutput();
+   output->Lock();
+   std::vector<std::thread> threads;
+   for (int t = 0; t < 8; ++t) {
+      threads.emplace_back(
+            [&] { LogTo(logger.Get(), Logger::kInfo, std::string(80, 'x').c_str()); });
+   }
+   std::this_thread::sleep_for(std::chrono::milliseconds(50));  // all wait for their turn
+   output->Unlock();
+   for (std::thread& thread : threads) {
+      thread.join();
+   }
+   EXPECT_TRUE(ring->ToString().ends_with(std::string(80, 'x') + "\r\n")) << ring->ToString();
+}
+
 TEST(Logger, RecordsLoggedByAWriterFollowTheOuterOne) {
    const Log log;
    int nested = 0;
