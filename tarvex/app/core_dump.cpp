@@ -194,6 +194,7 @@ void WriteDump() {
       const int32_t error = Platform::GetLastError();
       LogDefault(Logger::kError, "CoreDump: Unable to write minidump");
       LogError(error);
+      GetSettings().roller.Reset();  // it counts the dump that is gone
    }
 }
 

@@ -9,7 +9,6 @@
 #include <atomic>
 #include <chrono>
 #include <csignal>
-#include <filesystem>
 #include <functional>
 #include <thread>
 #include <utility>
@@ -461,18 +460,23 @@ TEST_F(ExitTest, ThreadsThatDumpAtOnceGetOneDump) {
    EXPECT_EQ(Dumps(), std::vector<std::string>{"server-1.dmp"});
 }
 
-TEST_F(ExitTest, ADumpThatDoesNotFitLeavesRoomForTheLog) {
-   EXPECT_EQ(Run([] {
-                const rlimit limit{200'000, 200'000};
-                setrlimit(RLIMIT_FSIZE, &limit);
-                PanicExit("Too large");
-             }),
-             255);
+TEST_F(ExitTest, DumpsThatDoNotFitLeaveRoomForTheLogAndKeepTheOlderOne) {
+   EXPECT_EQ(Run(GenerateCoreDump), 99);
+   for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(Run([] {
+                   SetCoreDumpMaxFiles(2);
+                   const rlimit limit{200'000, 200'000};
+                   setrlimit(RLIMIT_FSIZE, &limit);
+                   GenerateCoreDump();
+                   PanicExit("Too large");
+                }),
+                255);
+   }
    const std::string output = Output();
-   EXPECT_NE(output.find("CoreDump: Unable to write minidump"), output.npos) << output;
-   EXPECT_NE(output.find("error 223 : "), output.npos) << output;
-   EXPECT_NE(output.find("--> Panic: Too large"), output.npos) << output;
-   EXPECT_EQ(std::filesystem::file_size(_folder + "/dumps/server-1.dmp"), 0u);
+   EXPECT_EQ(CountOf(output, "CoreDump: Unable to write minidump"), 4) << output;
+   EXPECT_EQ(CountOf(output, "error 223 : "), 4) << output;
+   EXPECT_EQ(CountOf(output, "--> Panic: Too large"), 2) << output;
+   EXPECT_EQ(Dumps(), std::vector<std::string>{"server-1.dmp"});
 }
 
 #endif

@@ -308,6 +308,19 @@ __attribute__((noinline)) int WriteProcess(int descriptor) {
    return WaitForCopy(copy, descriptor);
 }
 
+// Half a dump on a full disk keeps the log from being written, and even an empty one would push an
+// older dump out of its series.
+void RemoveOpenFile(int descriptor) {
+   [[maybe_unused]] int ignored = ftruncate(descriptor, 0);
+   char link[64], path[PATH_MAX];
+   snprintf(link, sizeof link, "/proc/self/fd/%d", descriptor);
+   const ssize_t length = readlink(link, path, sizeof path - 1);
+   if (length > 0) {
+      path[length] = 0;
+      ignored = unlink(path);
+   }
+}
+
 }  // namespace
 
 int32_t CreateNumberedFile(const char* directory, const char* prefix, const char* extension) {
@@ -363,8 +376,7 @@ bool WriteCoreFile(int32_t descriptor) {
    const int error = WriteProcess(descriptor);
    writing.clear();
    if (error != 0) {
-      // Half a dump on a full disk would only keep the log from being written.
-      [[maybe_unused]] const int ignored = ftruncate(descriptor, 0);
+      RemoveOpenFile(descriptor);
       return Fail(ErrorFromErrno(error));
    }
    return true;
