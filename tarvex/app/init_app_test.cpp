@@ -382,6 +382,36 @@ TEST_F(AppTest, ServesThreadsOfTheHost) {
    EXPECT_EQ(CountOf(Log(), "Session tickets last 120 s"), 1);
 }
 
+TEST_F(AppTest, GoesOnCompressingLogsWhenAnotherPoolHasStopped) {
+   const std::string config =
+         ConfigFile("", "<maxFileSize>20000</maxFileSize><outputToConsole>false</outputToConsole>");
+   const auto countPlain = [this] {
+      const std::vector<std::string> names = List("logs");
+      return std::count_if(names.begin(), names.end(), [](const std::string& name) {
+         return name.starts_with("server-") && name.ends_with(".log");
+      });
+   };
+   EXPECT_EQ(Run([&] {
+                InitApp(config);
+                const auto roll = [] { LogDefault(Logger::kInfo, "%1", std::string(15'000, 'x')); };
+                std::thread([&] {
+                   Ref<System::ThreadPool> own;
+                   System::GetSystemFactorySafe()->CreateThreadPool(nullptr, own);
+                   own->EnlistThread();
+                   own->Stop();
+                   roll();
+                   roll();
+                }).join();
+                roll();
+                for (int i = 0; i < 500 && countPlain() > 1; ++i) {
+                   usleep(10'000);
+                }
+                System::QuickExit(0);
+             }),
+             0);
+   EXPECT_EQ(countPlain(), 1) << testing::PrintToString(List("logs"));
+}
+
 TEST_F(AppTest, HoldsNamedObjects) {
    EXPECT_EQ(Run([] {
                 InitApp();

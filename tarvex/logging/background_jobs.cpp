@@ -22,6 +22,12 @@ Jobs& GetJobs() {
    return *jobs;
 }
 
+// The application's, if there is one: another pool may stop before it has run what it was given.
+ThreadPool* GetJobPool() {
+   Service::App* const app = Service::GetApp();
+   return app ? app->GetThreadPool() : GetThreadPool();
+}
+
 void RunJobs() {
    Jobs& jobs = GetJobs();
    while (true) {
@@ -42,7 +48,7 @@ void RunJobs() {
 }  // namespace
 
 void RunInBackground(std::function<void()> job) {
-   if (!GetThreadPoolOrApps() && !Service::GetApp()) {
+   if (!GetJobPool() && !Service::GetApp()) {
       job();
       return;
    }
@@ -58,7 +64,7 @@ void RunInBackground(std::function<void()> job) {
 }
 
 void StartBackgroundJobs() {
-   ThreadPool* pool = GetThreadPoolOrApps();
+   ThreadPool* const pool = GetJobPool();
    if (!pool) {
       return;
    }
