@@ -23,6 +23,9 @@ namespace {
 
 constexpr std::chrono::seconds kRetryInterval{1};
 
+// Whose loop the calling thread runs; null for none.
+thread_local constinit ThreadPoolFair* loopOwner = nullptr;
+
 }  // namespace
 
 // One loop that StopAndWait has to wait for.
@@ -42,6 +45,7 @@ class ThreadPoolFair::LoopThread {
 public:
    LoopThread(ThreadPoolFair* pool, const char* kind, std::atomic<int32_t>* count)
          : _pool(pool), _count(count) {
+      loopOwner = pool;
       pool->EnlistThread();
       pool->_threadControl->SetThreadName(pool->_settings.threadNamePrefix + kind);
       if (_count) {
@@ -55,6 +59,7 @@ public:
          --*_count;
       }
       _pool->DelistThread();
+      loopOwner = nullptr;
    }
 
 private:
@@ -269,8 +274,8 @@ void ThreadPoolFair::Stop() {
 
 bool ThreadPoolFair::StopAndWait(int64_t timeout) {
    Stop();
-   // A worker that stops its own pool cannot wait for itself.
-   const int32_t own = threadRecord.currentWorkQueue && threadRecord.pool == this ? 1 : 0;
+   // A thread that stops its own pool cannot wait for itself.
+   const int32_t own = loopOwner == this ? 1 : 0;
    const int64_t start = GetMonotonicTime();
    while (_runningLoops > own) {
       if (GetMonotonicTime() - start >= timeout) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <boost/asio/post.hpp>
 #include <chrono>
 #include <future>
 #include <latch>
@@ -490,6 +491,20 @@ TEST_F(ThreadPoolTest, StopWaitsForItsWorkersAndSaysSo) {
    release = true;
    release.notify_all();
    EXPECT_TRUE(_pool->StopAndWait(10'000'000));
+}
+
+TEST_F(ThreadPoolTest, ItsOwnThreadsMayStopIt) {
+   for (const bool onIoThread : {false, true}) {
+      Start();
+      std::promise<bool> stopped;
+      const auto stop = [&] { stopped.set_value(_pool->StopAndWait(3'000'000)); };
+      if (onIoThread) {
+         boost::asio::post(dynamic_cast<ThreadPoolFair*>(_pool)->GetIoContext(), stop);
+      } else {
+         _pool->PostLongTask(stop);
+      }
+      EXPECT_TRUE(stopped.get_future().get());
+   }
 }
 
 // Workers fall asleep between the bursts, so a wake-up that is lost leaves one unfinished.
