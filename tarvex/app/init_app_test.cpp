@@ -364,14 +364,17 @@ TEST_F(AppTest, ServesThreadsOfTheHost) {
                    writer->Write(reader.Get(), false);
 
                    Ref<Session> session;
-                   const std::string id = CreateSession(50'000, session);
+                   const std::string id = CreateSession(3600'000'000, session);
                    session->UpdateLastActive();
                    std::string ticket;
                    Ref<Session> found;
                    EXPECT_TRUE(app.GetSessionPool()->AcquireSessionTicket(id, ticket));
                    EXPECT_TRUE(app.GetSessionPool()->UseSessionTicket(ticket, found));
                    EXPECT_EQ(found, session);
-                   while (!isDelivered || !session->IsClosed()) {
+                   Ref<Session> idle;
+                   CreateSession(50'000, idle);
+                   idle->UpdateLastActive();
+                   while (!isDelivered || !idle->IsClosed()) {
                       usleep(1000);
                    }
                 }).join();
