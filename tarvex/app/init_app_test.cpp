@@ -138,6 +138,35 @@ TEST_F(AppTest, LogsEachLineOnceFromTheVeryFirstOn) {
    EXPECT_EQ(CountOf(errors, "Error of others"), 1);
 }
 
+TEST_F(AppTest, SetsTheLevelOfLoggersThatAreMadeMeanwhile) {
+   const std::string config = ConfigFile("", "<level>error</level>");
+   for (int i = 0; i < 5; ++i) {
+      ASSERT_EQ(Run([&] {
+                   std::atomic<bool> isOver{false};
+                   std::vector<Ref<Logger>> loggers[6];
+                   std::vector<std::thread> threads;
+                   for (auto& own : loggers) {
+                      threads.emplace_back([&] {
+                         while (!isOver) {
+                            own.push_back(CreateLogger(std::to_string(own.size())));
+                         }
+                      });
+                   }
+                   InitApp(config);
+                   isOver = true;
+                   for (size_t t = 0; t < threads.size(); ++t) {
+                      threads[t].join();
+                      for (const Ref<Logger>& logger : loggers[t]) {
+                         ASSERT_EQ(logger->GetLevel(), Logger::kError);
+                      }
+                   }
+                   System::QuickExit(0);
+                }),
+                0)
+            << "start " << i;
+   }
+}
+
 TEST_F(AppTest, FailsWithTheReason) {
    const struct {
       const char* elements;

@@ -96,9 +96,13 @@ std::vector<std::pair<std::string, std::string>> LogManagerImpl::GetLogLevels(
    return levels;
 }
 
-void LogManagerImpl::RegisterLogger(Logger* logger) {
+void LogManagerImpl::RegisterLogger(Logger* logger, const Logger* parent) {
    const std::string& name = logger->GetSubsystemName();
    const Synchronized hold(_mutex);
+   if (parent) {
+      // Whoever changes the levels of all finds this logger, or has changed its parent's before.
+      logger->SetLevel(parent->GetLevel());
+   }
    _loggers.emplace(name, logger);
    for (const Setting& setting : _settings) {
       if (setting.prefix && name.starts_with(setting.name)) {

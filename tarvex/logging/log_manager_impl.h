@@ -21,8 +21,9 @@ public:
    std::vector<std::pair<std::string, std::string>> GetLogLevels(
          const std::string& prefix) override;
 
-   // Every logger registers itself while it lives, and gets the level that is set for its name.
-   void RegisterLogger(Logger* logger);
+   // Every logger registers itself while it lives, and gets the level that is set for its name,
+   // else that of its parent.
+   void RegisterLogger(Logger* logger, const Logger* parent);
    // False when it is not registered.
    bool UnregisterLogger(Logger* logger);
 

@@ -25,12 +25,12 @@ constinit Logger* Logger::sDefaultLogger = nullptr;
 Logger::Logger(const std::map<std::string, Ref<LogWriter>>& writers, const std::string& name,
                int32_t traceHistorySize)
       : _level(kVerbose), _name(name), _output(new LogOutputImpl(writers, traceHistorySize)) {
-   LogManagerImpl::Get().RegisterLogger(this);
+   LogManagerImpl::Get().RegisterLogger(this, nullptr);
 }
 
 Logger::Logger(Logger* parent, const std::string& name)
-      : _level(parent->GetLevel()), _name(name), _output(parent->_output), _parent(parent) {
-   LogManagerImpl::Get().RegisterLogger(this);
+      : _level(kVerbose), _name(name), _output(parent->_output), _parent(parent) {
+   LogManagerImpl::Get().RegisterLogger(this, parent);
 }
 
 Logger::~Logger() {
