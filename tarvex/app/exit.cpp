@@ -175,8 +175,8 @@ private:
    }
 
    static void Prepare() {
-      Announce(sReport);
       Platform::ReleaseDescriptorReserve();
+      Announce(sReport);
       StopImpersonating();
       FlushOutput();
    }

@@ -365,12 +365,10 @@ int32_t CreateNumberedFile(const char* directory, const char* prefix, const char
 }
 
 bool WriteCoreFile(int32_t descriptor) {
-   if (kSanitized) {
-      return Fail(kErrorNotSupported);
-   }
    static std::atomic_flag writing;
-   if (writing.test_and_set()) {
-      return Fail(kErrorSharingViolation);
+   if (kSanitized || writing.test_and_set()) {
+      RemoveOpenFile(descriptor);
+      return Fail(kSanitized ? kErrorNotSupported : kErrorSharingViolation);
    }
    fchmod(descriptor, 0600);
    const int error = WriteProcess(descriptor);
