@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "tarvex/core/exception.h"
+#include "tarvex/logging/line_format.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/standard_streams.h"
 
@@ -13,11 +14,25 @@ namespace {
 constexpr int64_t kPatience = 3'000'000;
 constexpr std::string_view kGap = "\r\nLines are missing here: nobody read them\r\n";
 
+// A pipe takes that much without anything of other programs in between.
+constexpr size_t kPieceSize = 4096;
+
+bool WriteInPieces(std::string_view text) {
+   while (!text.empty()) {
+      const size_t piece = text.size() > kPieceSize ? FindCut(text, kPieceSize) : text.size();
+      if (!Platform::WriteOutputInTime(text.data(), piece, kPatience)) {
+         return false;
+      }
+      text.remove_prefix(piece);
+   }
+   return true;
+}
+
 }  // namespace
 
 void ConsoleLogWriter::Write(const char* data, int32_t length) {
    if ((!_isStuck || Platform::WriteOutputInTime(kGap.data(), kGap.size(), 0)) &&
-       Platform::WriteOutputInTime(data, length, kPatience)) {
+       WriteInPieces({data, static_cast<size_t>(length)})) {
       _isStuck = false;
       return;
    }

@@ -107,6 +107,16 @@ void AppendEscaped(std::string& out, const char* text, size_t length) {
    }
 }
 
+size_t FindCut(std::string_view text, size_t room) {
+   const size_t lineEnd = text.rfind('\n', room - 1);
+   for (size_t end = lineEnd; end != 0 && end != text.npos; end = text.rfind('\n', end - 1)) {
+      if (!text.substr(end + 1).starts_with("--> ")) {  // the record goes on
+         return end + 1;
+      }
+   }
+   return lineEnd == text.npos ? room : lineEnd + 1;
+}
+
 void LinePrefix::AppendTime(std::string& out) {
    constexpr uint64_t kSecond = 10'000'000;
    constexpr uint64_t kSecondsFrom1601To1970 = 11'644'473'600;

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "tarvex/core/logger.h"
@@ -25,6 +26,10 @@ const LogLineSettings& GetLogLineSettings();
 // Appends text as it stands in records: control characters show as \x1b, and what follows a line
 // feed begins with an arrow, so that no text passes for a line of the log.
 void AppendEscaped(std::string& out, const char* text, size_t length);
+
+// Where to part records for which there is not enough room: behind the last one that fits, else
+// behind the last line, else where the room ends.
+size_t FindCut(std::string_view text, size_t room);
 
 // Writes the prefixes of one thread's lines. Keeps the parts that rarely change as text.
 class LinePrefix {

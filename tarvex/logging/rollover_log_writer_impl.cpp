@@ -7,6 +7,7 @@
 #include "tarvex/core/exception.h"
 #include "tarvex/core/type_name.h"
 #include "tarvex/lib/lock/lock_header.h"
+#include "tarvex/logging/line_format.h"
 #include "tarvex/logging/log_header.h"
 #include "tarvex/system/clock.h"
 
@@ -37,18 +38,6 @@ void WriteHeader(Writer* writer) {
    const Ref<StringWriter> header = CreateStringWriter();
    Service::WriteLogHeader(header.Get());
    writer->Write(header->GetString().data(), header->GetLength());
-}
-
-// Where to part a text that is longer than a file: behind the last record that fits, else behind
-// the last line, else where the file ends.
-size_t FindCut(std::string_view text, size_t room) {
-   const size_t lineEnd = text.rfind('\n', room - 1);
-   for (size_t end = lineEnd; end != 0 && end != text.npos; end = text.rfind('\n', end - 1)) {
-      if (!text.substr(end + 1).starts_with("--> ")) {  // the record goes on
-         return end + 1;
-      }
-   }
-   return lineEnd == text.npos ? room : lineEnd + 1;
 }
 
 }  // namespace
@@ -105,7 +94,7 @@ void RolloverLogWriterImpl::Put(std::string_view& text, std::exception_ptr& fail
          const auto size = static_cast<int64_t>(text.size());
          size_t piece = text.size();
          if (_remaining < size && TryRoll(failure) && _remaining < size) {
-            piece = FindCut(text, _remaining);
+            piece = Service::FindCut(text, _remaining);
          }
          _writer->Write(text.data(), static_cast<int32_t>(piece));
          _remaining -= static_cast<int64_t>(piece);
