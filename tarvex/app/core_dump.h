@@ -13,7 +13,8 @@ namespace Tarvex::System {
 enum class CompressionType : int32_t { kNone = 0, kCompressOlder = 1 };
 
 // Writes a dump, and returns when it is complete or has failed, which is logged. Returns at once
-// when another dump is being written.
+// when another dump is being written. Other threads stand still for a moment: system calls in which
+// they wait, such as pause, may end early, as after any signal.
 TARVEX_API void GenerateCoreDump();
 
 // Where dumps go: by default to the user's data folder, under the program's name. These settings

@@ -221,24 +221,23 @@ public:
 
 private:
    static void WaitForAnswers() {
-      int32_t place = 1;
       constexpr int32_t kLongestWait = 300;
-      for (int32_t waited = 0; waited < kLongestWait && place < threadCount;) {
-         if (answers[place] == Answer::kThere) {
-            ++place;
-         } else {
+      int32_t waited = 0;
+      for (int32_t place = 1; place < threadCount; ++place) {
+         while (answers[place] != Answer::kThere && waited < kLongestWait &&
+                Exists(threads[place].id)) {
             const struct timespec millisecond { 0, 1'000'000 };
             nanosleep(&millisecond, nullptr);
             ++waited;
          }
-      }
-      for (; place < threadCount; ++place) {
          Answer expected = Answer::kNone;
          if (answers[place].compare_exchange_strong(expected, Answer::kWriting)) {
             ReadWaitingPlace(threads[place]);
          }
       }
    }
+
+   static bool Exists(int32_t thread) { return syscall(SYS_tgkill, getpid(), thread, 0) == 0; }
 };
 
 // --- The copy of the process ---
