@@ -1,5 +1,8 @@
 #include "tarvex/config/config_node.h"
 
+#include <algorithm>
+#include <bit>
+#include <cstring>
 #include <utility>
 #include <vector>
 
@@ -7,6 +10,33 @@
 #include "tarvex/core/print_formatter.h"
 
 namespace Tarvex::Service {
+
+namespace {
+
+// For short texts, where the searches of the library cost more than they save.
+const char* FindEither(const char* next, const char* end, char first, char second) {
+   constexpr uint64_t kOnes = 0x0101010101010101;
+   // Sets the highest bit of the first byte that is zero, and none before it.
+   const auto markZero = [](uint64_t word) { return (word - kOnes) & ~word & (kOnes << 7); };
+   for (; end - next >= 8; next += 8) {
+      uint64_t word;
+      memcpy(&word, next, sizeof word);
+      if constexpr (std::endian::native == std::endian::big) {
+         word = __builtin_bswap64(word);
+      }
+      const uint64_t found =
+            markZero(word ^ (kOnes * uint8_t(first))) | markZero(word ^ (kOnes * uint8_t(second)));
+      if (found) {
+         return next + std::countr_zero(found) / 8;
+      }
+   }
+   while (next != end && *next != first && *next != second) {
+      ++next;
+   }
+   return next;
+}
+
+}  // namespace
 
 bool KeyReader::Next(KeyPart& part) {
    const char* const end = _rest.data() + _rest.size();
@@ -17,22 +47,23 @@ bool KeyReader::Next(KeyPart& part) {
    if (begin == end) {
       return false;
    }
-   // Names are short: one look at each character is faster than the searches of the library.
+   const char* next = FindEither(begin, end, '/', '[');
    const char* bracket = nullptr;
-   const char* next = begin;
-   for (; next != end && *next != '/'; ++next) {
-      if (*next == '[' && !bracket) {
-         bracket = next;
-      }
+   if (next != end && *next == '[') {
+      bracket = next;
+      next = std::find(next, end, '/');
    }
    _rest = std::string_view(next, end - next);
-   if (!bracket) {
-      part = KeyPart(std::string_view(begin, next - begin));
-   } else if (next[-1] == ']') {
-      part = KeyPart(std::string_view(begin, bracket - begin),
-                     std::string_view(bracket + 1, next - bracket - 2));
-   } else {
+   if (bracket && next[-1] != ']') {
       throw InvalidArgumentException();
+   }
+   // In place: a copy would have to wait for what was just written.
+   part.name = std::string_view(begin, (bracket ? bracket : next) - begin);
+   part.beginning.Set(part.name);
+   if (bracket) {
+      part.index.emplace(bracket + 1, next - bracket - 2);
+   } else {
+      part.index.reset();
    }
    return true;
 }
@@ -53,7 +84,7 @@ ConfigNode::Range ConfigNode::ChildrenCalled(const std::string& name) const {
 
 const ConfigNode* ConfigNode::FindChild(const KeyPart& part) const {
    const auto found = _children.find(part);
-   return found != _children.end() ? found->second.get() : nullptr;
+   return found != _children.end() ? &found->second : nullptr;
 }
 
 const ConfigNode* ConfigNode::Find(std::string_view key) const {
@@ -89,13 +120,13 @@ ConfigNode& ConfigNode::Create(std::string_view key, bool* created) {
                     node->Label(), *node->_value));
    }
    // The new branch is complete before it joins the tree.
-   NodeName top(part);
-   auto branch = std::make_unique<ConfigNode>();
-   ConfigNode* last = branch.get();
-   while (reader.Next(part)) {
+   ConfigNode branch;
+   ConfigNode* last = &branch;
+   do {
       last = &last->Add(NodeName(part));
-   }
-   node->Attach(std::move(top), std::move(branch));
+   } while (reader.Next(part));
+   branch._children.begin()->second._parent = node;
+   node->_children.merge(branch._children);
    return *last;
 }
 
@@ -108,17 +139,16 @@ void ConfigNode::Set(std::string_view key, std::string value) {
    node.SetValue(std::move(value));
 }
 
-ConfigNode& ConfigNode::Attach(NodeName name, std::unique_ptr<ConfigNode> child) {
+ConfigNode& ConfigNode::Add(NodeName name) {
    // Children mostly come in order.
    const size_t before = _children.size();
-   const auto place = _children.emplace_hint(_children.end(), std::move(name), nullptr);
+   const auto place = _children.try_emplace(_children.end(), std::move(name));
    if (_children.size() == before) {
       throw InvalidArgumentException();
    }
-   child->_parent = this;
-   child->_name = &place->first;
-   place->second = std::move(child);
-   return *place->second;
+   place->second._parent = this;
+   place->second._name = &place->first;
+   return place->second;
 }
 
 void ConfigNode::Clear() {
@@ -129,7 +159,7 @@ void ConfigNode::Clear() {
          node = node->_parent;
          node->_children.erase(node->_children.begin());
       } else {
-         node = node->_children.begin()->second.get();
+         node = &node->_children.begin()->second;
       }
    }
 }
@@ -154,7 +184,7 @@ void ConfigNode::CopyFrom(const ConfigNode& source) {
       pending.pop_back();
       to->_value = from->_value;
       for (const auto& [name, child] : from->_children) {
-         pending.emplace_back(child.get(), &to->Add(name));
+         pending.emplace_back(&child, &to->Add(name));
       }
    }
 }
@@ -170,10 +200,10 @@ void ConfigNode::MergeFrom(ConfigNode& source, bool keepExisting) {
                                       : "merge target did not expect a value at %1",
                        target->_name ? target->_name->name : std::string()));
       }
-      for (const auto& [name, child] : from->_children) {
+      for (auto& [name, child] : from->_children) {
          const auto same = target->_children.find(name);
          if (same != target->_children.end()) {
-            shared.emplace_back(same->second.get(), child.get());
+            shared.emplace_back(&same->second, &child);
          }
       }
    }
@@ -194,8 +224,8 @@ void ConfigNode::SwapContent(ConfigNode& other) {
 }
 
 void ConfigNode::AdoptChildren() {
-   for (const auto& [name, child] : _children) {
-      child->_parent = this;
+   for (auto& [name, child] : _children) {
+      child._parent = this;
    }
 }
 

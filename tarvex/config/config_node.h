@@ -1,9 +1,10 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
+#include <cstring>
 #include <map>
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -11,11 +12,52 @@
 
 namespace Tarvex::Service {
 
+// The first bytes of a name, filled up with zeros, as numbers of the same order. Mostly they settle
+// a comparison.
+struct NameBeginning {
+   static constexpr size_t kSize = 16;
+
+   explicit NameBeginning(std::string_view text = {}) { Set(text); }
+   void Set(std::string_view text) {
+      high = ToNumber(text.substr(0, 8));
+      low = text.size() > 8 ? ToNumber(text.substr(8, 8)) : 0;
+   }
+
+   bool operator==(const NameBeginning&) const = default;
+   bool operator<(const NameBeginning& other) const {
+      return high != other.high ? high < other.high : low < other.low;
+   }
+
+   uint64_t high = 0;
+   uint64_t low = 0;
+
+private:
+   // Of at most 8 bytes, without a loop: names are short and of every length.
+   static uint64_t ToNumber(std::string_view text) {
+      const size_t size = text.size();
+      const auto byte = [text](size_t i) {
+         return uint64_t{static_cast<uint8_t>(text[i])} << (56 - 8 * i);
+      };
+      const auto four = [text](size_t i) {
+         uint32_t bytes;
+         memcpy(&bytes, text.data() + i, sizeof bytes);
+         if constexpr (std::endian::native == std::endian::little) {
+            bytes = __builtin_bswap32(bytes);
+         }
+         return uint64_t{bytes} << (32 - 8 * i);
+      };
+      if (size >= 4) {
+         return four(0) | four(size - 4);
+      }
+      return size == 0 ? 0 : byte(0) | byte(size / 2) | byte(size - 1);
+   }
+};
+
 // What tells siblings apart. "a", "a[]" and "a[1]" are three different children.
 template <typename Text>
 struct BasicNodeName {
    explicit BasicNodeName(Text aName = {}, std::optional<Text> anIndex = {})
-         : name(std::move(aName)), index(std::move(anIndex)), beginning(ToNumber(name)) {}
+         : name(std::move(aName)), index(std::move(anIndex)), beginning(name) {}
    template <typename Other>
    explicit BasicNodeName(const BasicNodeName<Other>& other)
          : name(other.name), index(other.index), beginning(other.beginning) {}
@@ -31,27 +73,9 @@ struct BasicNodeName {
 
    Text name;
    std::optional<Text> index;
-   // The first bytes of the name, filled up with zeros, as a number of the same order. Mostly it
-   // settles a comparison.
-   uint64_t beginning;
+   NameBeginning beginning;
    std::string_view Rest() const {
-      return std::string_view(name).substr(std::min(name.size(), sizeof beginning));
-   }
-
-private:
-   static uint64_t ToNumber(std::string_view text) {
-      const auto byte = [text](size_t i) {
-         return uint64_t{static_cast<uint8_t>(text[i])} << (56 - 8 * i);
-      };
-      if (text.size() >= sizeof beginning) {
-         // Compiles to one load.
-         return byte(0) | byte(1) | byte(2) | byte(3) | byte(4) | byte(5) | byte(6) | byte(7);
-      }
-      uint64_t number = 0;
-      for (size_t i = 0; i < text.size(); ++i) {
-         number |= byte(i);
-      }
-      return number;
+      return std::string_view(name).substr(std::min(name.size(), NameBeginning::kSize));
    }
 };
 
@@ -68,7 +92,8 @@ struct NodeOrder {
       if (first.beginning != second.beginning) {
          return first.beginning < second.beginning;
       }
-      if (const int order = first.Rest().compare(second.Rest())) {
+      const bool isShort = std::min(first.name.size(), second.name.size()) <= NameBeginning::kSize;
+      if (const int order = isShort ? 0 : first.Rest().compare(second.Rest())) {
          return order < 0;
       }
       // The same, or one has zeros of its own behind the other.
@@ -95,7 +120,7 @@ private:
 // tree as it was.
 class ConfigNode {
 public:
-   using Children = std::map<NodeName, std::unique_ptr<ConfigNode>, NodeOrder>;
+   using Children = std::map<NodeName, ConfigNode, NodeOrder>;
    using Range = std::pair<Children::const_iterator, Children::const_iterator>;
 
    ConfigNode() = default;
@@ -123,9 +148,7 @@ public:
    // The node at the key, made if need be.
    ConfigNode& Create(std::string_view key, bool* created = nullptr);
    // A new child; InvalidArgumentException when there is one of that name.
-   ConfigNode& Add(NodeName name) {
-      return Attach(std::move(name), std::make_unique<ConfigNode>());
-   }
+   ConfigNode& Add(NodeName name);
 
    // Creates the node and gives it the value.
    void Set(std::string_view key, std::string value);
@@ -144,7 +167,6 @@ public:
    void SwapContent(ConfigNode& other);
 
 private:
-   ConfigNode& Attach(NodeName name, std::unique_ptr<ConfigNode> child);
    std::string Label() const { return _name ? _name->ToString() : std::string(); }
    void AdoptChildren();
 

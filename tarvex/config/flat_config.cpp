@@ -72,7 +72,7 @@ void FlatConfigImpl::WriteNode(Writer* writer, const std::string& prefix, const 
       key.resize(levels.back().keyLength);
       const auto& next = *levels.back().children.first++;
       name = &next.first;
-      current = next.second.get();
+      current = &next.second;
    }
 }
 

@@ -21,7 +21,7 @@ bool HasValuesOf(const ConfigNode& tree, const ConfigNode& other) {
          return false;
       }
       for (const auto& [name, child] : node->GetChildren()) {
-         pending.emplace_back(child.get(), same ? same->FindChild(KeyPart(name)) : nullptr);
+         pending.emplace_back(&child, same ? same->FindChild(KeyPart(name)) : nullptr);
       }
    }
    return true;
@@ -95,12 +95,12 @@ void StoredConfig::CheckReadsBack(const Node& tree) {
       pending.pop_back();
       for (const auto& [name, child] : node->GetChildren()) {
          Node alone;
-         alone.Add(name).SetValue(child->Value().value_or(""));
+         alone.Add(name).SetValue(child.Value().value_or(""));
          if (!ReadsBack(alone)) {
             throw InvalidArgumentException("The form of this configuration cannot hold " +
-                                           child->GetKey());
+                                           child.GetKey());
          }
-         pending.push_back(child.get());
+         pending.push_back(&child);
       }
    }
    throw InvalidArgumentException("The form of this configuration cannot hold these settings");

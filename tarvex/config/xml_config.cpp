@@ -125,7 +125,7 @@ void XmlConfigImpl::WriteTree(Writer* writer, const Node& tree) {
             childElement->SetAttribute(std::string(kIdAttribute), *name.index);
          }
          element->AppendChild(childElement.Get());
-         pending.emplace_back(child.get(), childElement.Get());
+         pending.emplace_back(&child, childElement.Get());
       }
    }
    if (_indented) {
