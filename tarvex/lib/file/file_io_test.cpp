@@ -78,6 +78,10 @@ TEST_F(FileIO, EachFailureToOpenHasItsResult) {
 
 TEST_F(FileIO, TellsWhenDescriptorsHaveRunOut) {
    Put("f", "");
+   // Sanitizers need a descriptor to check an object of a type that they meet for the first time.
+   ASSERT_EQ(Open(Path("f"), FILEIO_FLAG_READ | FILEIO_FLAG_LOCK, FILEIO_ACTION_OPEN),
+             FILEIO_SUCCESS);
+   FileIO_Close(&_file);
    rlimit usual;
    getrlimit(RLIMIT_NOFILE, &usual);
    for (uint32_t flags : {0, int{FILEIO_FLAG_LOCK}}) {
