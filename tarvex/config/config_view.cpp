@@ -53,10 +53,16 @@ const char* Convert(const std::string& text, double& out) {
 
 template <typename T>
 const char* ConvertInteger(const std::string& text, int64_t least, int64_t most, T& out) {
-   char* stop = nullptr;
-   const int64_t value = strtoll(text.c_str(), &stop, 10);
-   if (stop != text.data() + text.size()) {
-      return "Config Value not an integer";
+   const char* const end = text.data() + text.size();
+   int64_t value = 0;
+   const auto plain = std::from_chars(text.data(), end, value);
+   if (plain.ec != std::errc() || plain.ptr != end) {
+      // Blanks or a plus sign in front, or too large. Slower.
+      char* stop = nullptr;
+      value = strtoll(text.c_str(), &stop, 10);
+      if (stop != end) {
+         return "Config Value not an integer";
+      }
    }
    out = static_cast<T>(std::clamp(value, least, most));
    return nullptr;
@@ -110,7 +116,7 @@ bool IsOnlySeparators(std::string_view key) {
 
 const std::string* ConfigBase::ViewBase::FindValue(std::string_view key) const {
    for (const Node* root : {_root, _defaults}) {
-      const Node* own = root ? root->Find(_path) : nullptr;
+      const Node* own = root && !_path.empty() ? root->Find(_path) : root;
       const Node* node = own ? own->Find(key) : nullptr;
       if (node && node->Value()) {
          return &*node->Value();
