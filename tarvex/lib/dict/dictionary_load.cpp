@@ -34,8 +34,11 @@ LineResult DictionaryParseReadLine(Dictionary& dictionary, std::string_view line
       return LineResult::kAccepted;
    }
    if (parsed._kind == DictionaryLine::kSyntaxError) {
+      // The value may be a secret.
+      const size_t sign = line.find('=');
+      const auto shown = sign == line.npos ? line : line.substr(0, sign + 1);
       Log("%s: syntax error with line, \"%s\".\n", "DictionaryParseReadLine",
-          EscapedText(line).get());
+          EscapedText(shown).get());
       Report(dictionary, messages,
              "@&!*@*@(msg.dictionary.read.syntaxError)File \"%s\" line %d: Syntax error.\n",
              "@&!*@*@(msg.dictionary.read.syntaxErrorNoLine)File \"%s\": Syntax error.\n",

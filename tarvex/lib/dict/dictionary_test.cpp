@@ -9,6 +9,7 @@
 #include <string>
 
 #include "tarvex/lib/dict/message.h"
+#include "tarvex/lib/log/log.h"
 #include "tarvex/lib/unicode/unicode.h"
 
 namespace {
@@ -84,6 +85,15 @@ TEST_F(DictionaryTest, ReadsLines) {
       EXPECT_EQ(Text("name"), c._value != nullptr ? c._value : "<none>") << c._line;
       EXPECT_EQ(Ids(), c._value != nullptr ? "" : "read.syntaxError") << c._line;
    }
+}
+
+TEST_F(DictionaryTest, LogsNoValueOfAFaultyLine) {
+   static std::string log;
+   Log_RegisterCustomOutput(
+         0, [](int32_t, char* line) { log += line; }, kLogInfo);
+   EXPECT_FALSE(Load("password = open sesame\n"));
+   EXPECT_NE(log.find("syntax error with line, \"password =\"."), log.npos) << log;
+   EXPECT_EQ(log.find("sesame"), log.npos) << log;
 }
 
 TEST_F(DictionaryTest, TakesAnyLineEnd) {
