@@ -13,11 +13,15 @@ namespace {
 // a daemon has other files under these numbers.
 struct Reserve {
    Reserve() {
-      if (pipe2(descriptors, O_CLOEXEC) == 0) {
-         for (int i = 2; i < kSize; ++i) {
-            descriptors[i] = fcntl(descriptors[0], F_DUPFD_CLOEXEC, 0);
+      int ends[2];
+      if (pipe2(ends, O_CLOEXEC) == 0) {
+         for (int& descriptor : descriptors) {
+            // Never one of the standard streams, which may be closed.
+            descriptor = fcntl(ends[0], F_DUPFD_CLOEXEC, 3);
          }
-         fstat(descriptors[0], &pipe);
+         fstat(ends[0], &pipe);
+         close(ends[0]);
+         close(ends[1]);
       }
    }
 
