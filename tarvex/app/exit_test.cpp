@@ -27,14 +27,19 @@ using namespace Tarvex::System;
 
 namespace {
 
+// Logs are written in the order of their names.
+void AddLog(const char* name, Writer* writer) {
+   Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter(
+         name, CreateLogWriter(writer, Service::Logger::kTrivia).Get());
+}
+
 // Runs functions in processes that write their dumps and log to a folder.
 class ExitTest : public ChildProcessTest {
 protected:
    int Run(const std::function<void()>& function) {
       return ChildProcessTest::Run([&] {
          SetErrorLocation("server", _folder + "/dumps");
-         Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter(
-               "output", CreateLogWriter(new OutputWriter, Service::Logger::kTrivia).Get());
+         AddLog("output", new OutputWriter);
          function();
       });
    }
@@ -99,8 +104,7 @@ TEST_F(ExitTest, NoEndCutsALogLine) {
    };
    for (const bool panics : {false, true}) {
       EXPECT_EQ(Run([panics] {
-                   Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter(
-                         "slow", CreateLogWriter(new SlowWriter, Service::Logger::kTrivia).Get());
+                   AddLog("slow", new SlowWriter);
                    if (panics) {
                       MXUser_SetInPanic();
                    }
@@ -204,9 +208,9 @@ public:
 };
 
 FAILING_FUNCTION(LogToCrashingWriter)() {
-   const auto writer = CreateLogWriter(new CrashingWriter, Service::Logger::kTrivia);
-   Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter("a", writer.Get());
+   AddLog("a", new CrashingWriter);
    Service::LogDefault(Service::Logger::kInfo, "to nowhere");
+   asm volatile("");
 }
 
 class StuckWriter : public OutputWriter {
@@ -215,8 +219,7 @@ public:
 };
 
 FAILING_FUNCTION(PanicWithStuckLog)() {
-   const auto writer = CreateLogWriter(new StuckWriter, Service::Logger::kTrivia);
-   Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter("a", writer.Get());
+   AddLog("a", new StuckWriter);
    PanicExit("No log");
 }
 
@@ -226,8 +229,7 @@ public:
 };
 
 FAILING_FUNCTION(PanicWithAbortingLog)() {
-   const auto writer = CreateLogWriter(new AbortingWriter, Service::Logger::kTrivia);
-   Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter("a", writer.Get());
+   AddLog("a", new AbortingWriter);
    PanicExit("No log");
 }
 
@@ -390,8 +392,7 @@ TEST_F(ExitTest, RunningOutOfMemoryWhileTheLogIsTakenEndsTheProcess) {
                       std::this_thread::sleep_for(std::chrono::hours(1));
                    }
                 };
-                Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter(
-                      "a", CreateLogWriter(new HungryWriter, Service::Logger::kTrivia).Get());
+                AddLog("a", new HungryWriter);
                 std::thread([] { Service::LogDefault(Service::Logger::kInfo, "a"); }).detach();
                 while (!isWaiting) {
                 }
