@@ -9,14 +9,4 @@ DebugConfig& GetDebugConfig() {
    return *config;
 }
 
-TcpKeepAliveSettings& GetClientKeepAliveSettings() {
-   static constinit TcpKeepAliveSettings settings;
-   return settings;
-}
-
-TcpKeepAliveSettings& GetServerKeepAliveSettings() {
-   static constinit TcpKeepAliveSettings settings;
-   return settings;
-}
-
 }  // namespace Tarvex::Service

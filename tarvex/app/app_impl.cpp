@@ -1,10 +1,10 @@
 #include "tarvex/app/app_impl.h"
 
 #include "tarvex/app/init_app.h"
-#include "tarvex/app/log_exception.h"
 #include "tarvex/config/config_factory.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/host/product_state.h"
+#include "tarvex/logging/log_exception.h"
 #include "tarvex/system/file.h"
 #include "tarvex/xml/parser.h"
 

@@ -5,11 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "tarvex/app/channel_manager.h"
 #include "tarvex/app/plugin.h"
-#include "tarvex/app/session_pool.h"
+#include "tarvex/channel/channel_manager.h"
 #include "tarvex/core/app.h"
 #include "tarvex/core/lockable_impl.h"
+#include "tarvex/session/session_pool.h"
 #include "tarvex/system/shared_library.h"
 
 namespace Tarvex::Service {

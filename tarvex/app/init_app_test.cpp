@@ -3,14 +3,14 @@
 #include <atomic>
 #include <thread>
 
-#include "tarvex/app/channel.h"
-#include "tarvex/app/child_process_test.h"
 #include "tarvex/app/plugin.h"
-#include "tarvex/app/session_pool.h"
+#include "tarvex/channel/channel.h"
 #include "tarvex/config/config_factory.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/logging/log_output.h"
+#include "tarvex/session/session_pool.h"
 #include "tarvex/system/exit.h"
+#include "tarvex/testing/child_process.h"
 
 using namespace Tarvex;
 using namespace Tarvex::Service;

@@ -2,13 +2,13 @@
 #include <cstdlib>
 
 #include "tarvex/app/app_impl.h"
-#include "tarvex/app/exit_policy.h"
-#include "tarvex/app/impersonation_manager.h"
 #include "tarvex/app/init_app.h"
 #include "tarvex/app/plugin.h"
 #include "tarvex/core/functor.h"
+#include "tarvex/crash/exit_policy.h"
 #include "tarvex/logging/background_jobs.h"
 #include "tarvex/platform/thread.h"
+#include "tarvex/session/impersonation_manager.h"
 #include "tarvex/system/clock.h"
 #include "tarvex/system/exit.h"
 

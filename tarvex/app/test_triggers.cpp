@@ -4,7 +4,7 @@
 #include <unordered_map>
 
 #include "tarvex/core/exception.h"
-#include "tarvex/lib/misc/random.h"
+#include "tarvex/lib/digest/random.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex::Service {

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "tarvex/app/captured_log_test.h"
 #include "tarvex/config/config_factory.h"
 #include "tarvex/core/exception.h"
+#include "tarvex/testing/captured_log.h"
 
 using namespace Tarvex;
 using namespace Tarvex::Service;

@@ -83,14 +83,4 @@ struct DebugConfig {
 };
 TARVEX_API DebugConfig& GetDebugConfig();
 
-// Keep-alive of TCP connections. Times are in microseconds.
-struct TcpKeepAliveSettings {
-   bool isEnabled = false;
-   int64_t idleTime = 0;
-   int64_t probeTime = 0;
-   int32_t probeCount = 0;
-};
-TARVEX_API TcpKeepAliveSettings& GetClientKeepAliveSettings();
-TARVEX_API TcpKeepAliveSettings& GetServerKeepAliveSettings();
-
 }  // namespace Tarvex::Service

@@ -124,4 +124,8 @@ bool SetTimerResolution(int32_t periodMs) {
 
 }  // namespace System
 
+void System::ThrowLastSystemError() {
+   throw SystemException(SystemErrorCode());
+}
+
 }  // namespace Tarvex

@@ -203,4 +203,11 @@ TARVEX_API bool SetTimerResolution(int32_t periodMs);
 
 }  // namespace System
 
+namespace System {
+
+// Throws SystemException for the calling thread's last system error.
+[[noreturn]] TARVEX_API void ThrowLastSystemError();
+
+}  // namespace System
+
 }  // namespace Tarvex

@@ -7,7 +7,7 @@
 #include "tarvex/core/exception.h"
 #include "tarvex/core/reader_writer.h"
 #include "tarvex/core/type_name.h"
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/string/str.h"
 
 namespace Tarvex {

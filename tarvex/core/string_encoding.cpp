@@ -2,10 +2,10 @@
 #include <memory>
 
 #include "tarvex/core/string_util.h"
+#include "tarvex/lib/digest/sha1.h"
 #include "tarvex/lib/host/uuid.h"
-#include "tarvex/lib/log/panic.h"
-#include "tarvex/lib/misc/base64.h"
-#include "tarvex/lib/misc/sha1.h"
+#include "tarvex/lib/report/panic.h"
+#include "tarvex/lib/string/base64.h"
 
 namespace Tarvex::StringUtil {
 

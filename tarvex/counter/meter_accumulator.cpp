@@ -5,7 +5,7 @@
 #include "tarvex/core/exception.h"
 #include "tarvex/core/lockable_impl.h"
 #include "tarvex/core/string_util.h"
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
 
 namespace Tarvex::PerfCounter {
 

@@ -14,7 +14,6 @@
 #include <sstream>
 #include <thread>
 
-#include "tarvex/app/joined_pool_test.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/lib/file/file_io.h"
@@ -25,6 +24,7 @@
 #include "tarvex/logging/rollover_log_writer_impl.h"
 #include "tarvex/platform/impersonation.h"
 #include "tarvex/system/exit.h"
+#include "tarvex/testing/joined_pool.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;

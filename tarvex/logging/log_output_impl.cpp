@@ -5,9 +5,9 @@
 #include <optional>
 
 #include "tarvex/core/exception.h"
-#include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/logging/log_settings.h"
 #include "tarvex/logging/log_thread_state.h"
+#include "tarvex/platform/panic_state.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/system/thread_record.h"
 
@@ -222,7 +222,7 @@ void LogOutputImpl::WriteInPanic(const LogRecord& record) {
       return;
    }
    while (!_queue.TryEnter()) {
-      if (!MXUserMayRetryInPanic()) {
+      if (!Platform::MayRetryInPanic()) {
          // The thread that writes may never finish. Better a mixed line than none.
          WriteToAll(record, false);
          return;

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/logging/log_output_impl.h"
+#include "tarvex/platform/panic_state.h"
 #include "tarvex/system/thread_record.h"
 
 namespace Tarvex::Service {
@@ -117,7 +117,7 @@ void LogThreadState::Write(LogOutputImpl* output, Logger::LogLevel level, std::s
 }
 
 void LogThreadState::Submit(LogOutputImpl* output, const LogRecord& record, bool park) {
-   if (MXUserInPanic()) [[unlikely]] {
+   if (Platform::IsPanicking()) [[unlikely]] {
       if (record.number <= kMaxNumberInPanic) {
          WriteParked();
          output->WriteInPanic(record);
@@ -137,7 +137,7 @@ void LogThreadState::WriteParked() {
       const ParkedRecord parked = std::move(_parked.front());
       _parked.pop_front();
       const LogRecord record{parked.level, parked.number, parked.text};
-      if (MXUserInPanic()) {
+      if (Platform::IsPanicking()) {
          parked.output->WriteInPanic(record);
       } else {
          parked.output->WriteRecord(record);

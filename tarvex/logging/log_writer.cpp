@@ -3,9 +3,9 @@
 #include <csignal>
 
 #include "tarvex/core/exception.h"
-#include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/lib/lock/mx_user.h"
 #include "tarvex/logging/log_thread_state.h"
+#include "tarvex/platform/panic_state.h"
 #include "tarvex/system/exit.h"
 
 namespace Tarvex {
@@ -51,7 +51,7 @@ void LogWriterImpl<Destination, Policy>::Close() {
 template <typename Destination, typename Policy>
 void LogWriterImpl<Destination, Policy>::HandleFailure() {
    // A dying process has its reasons to log, and only these writers to log to.
-   if (_failureAction == LogFailureAction::kContinue || MXUserInPanic()) {
+   if (_failureAction == LogFailureAction::kContinue || Platform::IsPanicking()) {
       return;
    }
    if (_failureAction == LogFailureAction::kBreak) {

@@ -6,9 +6,9 @@
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/type_name.h"
-#include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/logging/line_format.h"
 #include "tarvex/logging/log_header.h"
+#include "tarvex/platform/panic_state.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex::System {
@@ -123,7 +123,7 @@ void RolloverLogWriterImpl::Write(const char* data, int32_t length) {
    if (length <= 0 || !_writer) {
       return;
    }
-   if (MXUserInPanic()) [[unlikely]] {
+   if (Platform::IsPanicking()) [[unlikely]] {
       // Another thread may have stopped anywhere in here. To change files could take for ever.
       _writer->Write(data, length);
       return;

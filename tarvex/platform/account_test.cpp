@@ -6,8 +6,8 @@
 
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/host.h"
-#include "tarvex/platform/shadow_file_test.h"
-#include "tarvex/platform/without_root_test.h"
+#include "tarvex/testing/shadow_file.h"
+#include "tarvex/testing/without_root.h"
 
 using namespace Tarvex::Platform;
 

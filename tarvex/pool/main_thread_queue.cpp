@@ -1,6 +1,6 @@
 #include "tarvex/pool/main_thread_queue.h"
 
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
 
 namespace Tarvex::System {
 

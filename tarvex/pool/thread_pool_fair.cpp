@@ -1,4 +1,5 @@
 #include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/pool/thread_limits.h"
 
 #include <algorithm>
 #include <boost/asio/steady_timer.hpp>

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "tarvex/app/captured_log_test.h"
 #include "tarvex/platform/error.h"
-#include "tarvex/platform/shadow_file_test.h"
+#include "tarvex/testing/captured_log.h"
+#include "tarvex/testing/shadow_file.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;

@@ -7,7 +7,7 @@
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/lib/dict/context_block.h"
 #include "tarvex/lib/host/product_state.h"
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
 #include "tarvex/platform/module.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/platform/symbols.h"

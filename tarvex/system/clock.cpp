@@ -1,9 +1,6 @@
 #include "tarvex/system/clock.h"
 
-#include "tarvex/lib/file/path.h"
 #include "tarvex/lib/host/host_info.h"
-#include "tarvex/lib/host/uuid.h"
-#include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/clock.h"
 
 namespace Tarvex::System {
@@ -31,41 +28,6 @@ DateTime GetLocalDateTime() {
 
 DateTime GetUtcDateTime() {
    return DateTimeFromUtc(Platform::WallClockNanoseconds() / 1000, false);
-}
-
-std::string GetHostName() {
-   return TakeText(Hostinfo_HostName());
-}
-
-std::string GetHostUuid() {
-   return TakeText(UUID_GetHostUuidText());
-}
-
-std::string GetCanonicalPath(const std::string& path) {
-   char* canonical = Util_GetCanonicalPath(path.c_str());
-   if (!canonical) {
-      ThrowLastSystemError();
-   }
-   return TakeText(canonical);
-}
-
-void ThrowLastSystemError() {
-   throw SystemException(SystemErrorCode());
-}
-
-void CheckThreadLimits(const ThreadLimits& current, const ThreadLimits& requested) {
-   const auto check = [](const char* name, int32_t currentMax, int32_t min, int32_t max) {
-      if (max < currentMax) {
-         throw InvalidArgumentException(
-               ASPrint("Reducing %1Max from %2 to %3 is not supported.", name, currentMax, max));
-      }
-      if (min > max) {
-         throw InvalidArgumentException(
-               ASPrint("%1Min %2 is greater than %1Max %3", name, min, max));
-      }
-   };
-   check("Task", current.TaskMax, requested.TaskMin, requested.TaskMax);
-   check("Io", current.IoMax, requested.IoMin, requested.IoMax);
 }
 
 }  // namespace Tarvex::System

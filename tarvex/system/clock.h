@@ -1,9 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 
-#include "tarvex/core/thread_pool.h"
+#include "tarvex/api.h"
 #include "tarvex/system/date_time.h"
 
 namespace Tarvex::System {
@@ -18,15 +17,5 @@ TARVEX_API uint64_t GetRealTime();
 TARVEX_API void GetCpuTime(int64_t& user, int64_t& kernel);
 TARVEX_API DateTime GetLocalDateTime();
 TARVEX_API DateTime GetUtcDateTime();
-
-// Empty when the host does not say.
-TARVEX_API std::string GetHostName();
-TARVEX_API std::string GetHostUuid();
-TARVEX_API std::string GetCanonicalPath(const std::string& path);
-
-// Throws SystemException for the calling thread's last system error.
-[[noreturn]] TARVEX_API void ThrowLastSystemError();
-// Throws InvalidArgumentException when the requested limits shrink or contradict themselves.
-TARVEX_API void CheckThreadLimits(const ThreadLimits& current, const ThreadLimits& requested);
 
 }  // namespace Tarvex::System

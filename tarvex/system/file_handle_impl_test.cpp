@@ -6,8 +6,8 @@
 #include <typeinfo>
 
 #include "tarvex/core/system_factory.h"
-#include "tarvex/platform/without_root_test.h"
-#include "tarvex/system/folder_test.h"
+#include "tarvex/testing/folder.h"
+#include "tarvex/testing/without_root.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;

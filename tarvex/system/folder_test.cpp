@@ -1,4 +1,4 @@
-#include "tarvex/system/folder_test.h"
+#include "tarvex/testing/folder.h"
 
 #include <stdlib.h>
 #include <sys/stat.h>

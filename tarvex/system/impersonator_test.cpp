@@ -5,13 +5,13 @@
 #include <future>
 #include <thread>
 
-#include "tarvex/app/captured_log_test.h"
 #include "tarvex/core/exception.h"
 #include "tarvex/platform/folders.h"
-#include "tarvex/platform/without_root_test.h"
 #include "tarvex/system/authenticate.h"
 #include "tarvex/system/impersonator_impl.h"
 #include "tarvex/system/thread_control.h"
+#include "tarvex/testing/captured_log.h"
+#include "tarvex/testing/without_root.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;

@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "tarvex/core/exception.h"
-#include "tarvex/system/folder_test.h"
+#include "tarvex/testing/folder.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;

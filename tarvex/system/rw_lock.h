@@ -1,7 +1,7 @@
 #pragma once
 
 #include "tarvex/core/lockable.h"
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
 #include "tarvex/system/core_rw_lock.h"
 #include "tarvex/system/rw_lock_holds.h"
 

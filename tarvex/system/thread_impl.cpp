@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "tarvex/core/exception.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/platform/wait.h"

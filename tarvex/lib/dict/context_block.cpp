@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "tarvex/lib/host/product_state.h"
-#include "tarvex/lib/misc/base64.h"
+#include "tarvex/lib/string/base64.h"
 #include "tarvex/lib/string/str.h"
 #include "tarvex/platform/module.h"
 #include "tarvex/platform/path.h"

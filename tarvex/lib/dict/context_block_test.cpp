@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "tarvex/lib/dict/platform_functions.h"
-#include "tarvex/lib/misc/base64.h"
+#include "tarvex/lib/string/base64.h"
 #include "tarvex/platform/module.h"
 
 namespace {

@@ -5,11 +5,11 @@
 #include <limits>
 
 #include "tarvex/lib/dict/dictionary_internal.h"
-#include "tarvex/lib/dict/message.h"
-#include "tarvex/lib/log/panic.h"
-#include "tarvex/lib/misc/alloc.h"
-#include "tarvex/lib/misc/error_text.h"
+#include "tarvex/lib/memory/alloc.h"
+#include "tarvex/lib/message/message.h"
+#include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/string/str.h"
+#include "tarvex/lib/string/yes_no.h"
 
 namespace {
 

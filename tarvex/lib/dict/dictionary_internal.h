@@ -10,8 +10,8 @@
 #include <unordered_map>
 
 #include "tarvex/lib/dict/dictionary.h"
-#include "tarvex/lib/dict/message.h"
-#include "tarvex/lib/misc/alloc.h"
+#include "tarvex/lib/memory/alloc.h"
+#include "tarvex/lib/message/message.h"
 #include "tarvex/lib/unicode/unicode.h"
 
 // Values may be passwords: their memory is cleared before it goes back.

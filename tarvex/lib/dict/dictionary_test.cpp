@@ -8,8 +8,8 @@
 #include <memory>
 #include <string>
 
-#include "tarvex/lib/dict/message.h"
 #include "tarvex/lib/log/log.h"
+#include "tarvex/lib/message/message.h"
 #include "tarvex/lib/unicode/unicode.h"
 
 namespace {

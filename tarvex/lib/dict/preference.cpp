@@ -3,12 +3,13 @@
 #include <atomic>
 #include <cstdarg>
 
-#include "tarvex/lib/dict/message.h"
 #include "tarvex/lib/dict/preference_set.h"
 #include "tarvex/lib/file/file_lock.h"
 #include "tarvex/lib/file/path.h"
-#include "tarvex/lib/log/log.h"
-#include "tarvex/lib/misc/alloc.h"
+#include "tarvex/lib/file/preferred_folder.h"
+#include "tarvex/lib/memory/alloc.h"
+#include "tarvex/lib/message/message.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/string/str.h"
 #include "tarvex/lib/unicode/new_text.h"
 
@@ -132,4 +133,8 @@ bool Preference_GetBoolFormatted(bool defaultValue, const char* nameFormat, ...)
    Str_Vsnprintf(name, sizeof name, nameFormat, arguments);
    va_end(arguments);
    return Preference_GetBool(defaultValue, name);
+}
+
+char* File_PreferredTmpDir() {
+   return Preference_GetString(nullptr, "tmpDirectory");
 }

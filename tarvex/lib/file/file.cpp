@@ -3,10 +3,11 @@
 #include <cstdlib>
 #include <string>
 
+#include "tarvex/lib/digest/random.h"
 #include "tarvex/lib/lock/guard.h"
-#include "tarvex/lib/log/log.h"
-#include "tarvex/lib/misc/error_text.h"
-#include "tarvex/lib/misc/random.h"
+#include "tarvex/lib/lock/thread_util.h"
+#include "tarvex/lib/log/error_text.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/path.h"

@@ -5,8 +5,8 @@
 
 #include "tarvex/lib/file/file.h"
 #include "tarvex/lib/file/file_lock.h"
-#include "tarvex/lib/log/log.h"
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"

@@ -11,7 +11,7 @@
 
 #include "tarvex/lib/file/file.h"
 #include "tarvex/platform/error.h"
-#include "tarvex/platform/without_root_test.h"
+#include "tarvex/testing/without_root.h"
 
 using Tarvex::Platform::GetLastError;
 

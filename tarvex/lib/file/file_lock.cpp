@@ -8,13 +8,13 @@
 #include <string>
 #include <vector>
 
-#include "tarvex/lib/dict/message.h"
 #include "tarvex/lib/file/file.h"
 #include "tarvex/lib/file/file_lock_member.h"
 #include "tarvex/lib/file/temp.h"
-#include "tarvex/lib/log/log.h"
-#include "tarvex/lib/misc/alloc.h"
-#include "tarvex/lib/misc/error_text.h"
+#include "tarvex/lib/log/error_text.h"
+#include "tarvex/lib/memory/alloc.h"
+#include "tarvex/lib/message/message.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/unicode/unicode.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"

@@ -11,8 +11,8 @@
 
 #include "tarvex/lib/host/host_info.h"
 #include "tarvex/lib/host/uuid.h"
-#include "tarvex/lib/misc/alloc.h"
-#include "tarvex/lib/misc/base64.h"
+#include "tarvex/lib/memory/alloc.h"
+#include "tarvex/lib/string/base64.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/path.h"

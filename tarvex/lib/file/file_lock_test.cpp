@@ -18,9 +18,9 @@
 #include <thread>
 #include <vector>
 
-#include "tarvex/lib/dict/message.h"
 #include "tarvex/lib/file/file_lock_member.h"
-#include "tarvex/platform/without_root_test.h"
+#include "tarvex/lib/message/message.h"
+#include "tarvex/testing/without_root.h"
 
 namespace {
 

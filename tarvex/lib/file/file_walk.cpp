@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "tarvex/lib/file/file.h"
-#include "tarvex/lib/log/log.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"

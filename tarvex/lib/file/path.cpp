@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "tarvex/lib/log/log.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/identity.h"

@@ -7,12 +7,12 @@
 #include <memory>
 #include <string>
 
-#include "tarvex/lib/dict/preference.h"
+#include "tarvex/lib/file/preferred_folder.h"
 #include "tarvex/lib/file/file.h"
 #include "tarvex/lib/file/safe_directory.h"
 #include "tarvex/lib/lock/guard.h"
-#include "tarvex/lib/log/log.h"
-#include "tarvex/lib/misc/alloc.h"
+#include "tarvex/lib/memory/alloc.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
@@ -128,7 +128,7 @@ bool FileIsWritableDir(const char* path) {
 char* FileGetTmpDir(bool usePreferences) {
    std::string directory;
    if (usePreferences) {
-      const Util_Owned<> preferred(Preference_GetString(nullptr, "tmpDirectory"));
+      const Util_Owned<> preferred(File_PreferredTmpDir());
       if (FileTryTmpDir(preferred.get(), directory)) {
          return NewText(directory);
       }

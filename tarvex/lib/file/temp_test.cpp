@@ -10,7 +10,7 @@
 #include <string>
 
 #include "tarvex/lib/file/safe_directory.h"
-#include "tarvex/platform/without_root_test.h"
+#include "tarvex/testing/without_root.h"
 
 namespace {
 

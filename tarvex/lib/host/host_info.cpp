@@ -2,8 +2,8 @@
 
 #include <chrono>
 
-#include "tarvex/lib/log/log.h"
-#include "tarvex/lib/misc/alloc.h"
+#include "tarvex/lib/memory/alloc.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/unicode/unicode.h"
 #include "tarvex/platform/host.h"
 #include "tarvex/platform/process.h"

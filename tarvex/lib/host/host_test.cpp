@@ -15,7 +15,7 @@
 #include "tarvex/lib/host/product_state.h"
 #include "tarvex/lib/host/uuid.h"
 #include "tarvex/lib/log/log.h"
-#include "tarvex/lib/misc/alloc.h"
+#include "tarvex/lib/memory/alloc.h"
 #include "tarvex/platform/host.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include "tarvex/lib/host/product_state.h"
 
 #include "tarvex/lib/lock/guard.h"
-#include "tarvex/lib/log/log.h"
-#include "tarvex/lib/misc/alloc.h"
+#include "tarvex/lib/memory/alloc.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/string/str.h"
 
 namespace {

@@ -6,12 +6,12 @@
 #include <cstring>
 #include <string>
 
+#include "tarvex/lib/digest/random.h"
+#include "tarvex/lib/digest/sha1.h"
 #include "tarvex/lib/host/host_info.h"
-#include "tarvex/lib/log/log.h"
-#include "tarvex/lib/log/panic.h"
-#include "tarvex/lib/misc/alloc.h"
-#include "tarvex/lib/misc/random.h"
-#include "tarvex/lib/misc/sha1.h"
+#include "tarvex/lib/memory/alloc.h"
+#include "tarvex/lib/report/panic.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/string/str.h"
 #include "tarvex/platform/host.h"
 

@@ -1,7 +1,7 @@
 #include "tarvex/lib/lock/guard.h"
 #include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/lib/lock/mx_user.h"
-#include "tarvex/lib/log/log.h"
+#include "tarvex/lib/report/report.h"
 
 // Cycles alternate between two contexts, so that the threads of one cycle can leave while the next
 // one gathers. More threads than one cycle takes may use a barrier: each waits for the end of its

@@ -4,7 +4,8 @@
 #include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/lib/lock/mutex_locks.h"
 #include "tarvex/lib/lock/mx_user.h"
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
+#include "tarvex/platform/panic_state.h"
 #include "tarvex/platform/thread.h"
 
 struct MXUserCondVar {
@@ -32,7 +33,7 @@ void MXUserWaitCondVar(const MXUserHeader* lock, MXUserLockCore* core, MXUserCon
          return;
       }
    }
-   if (!MXUserInPanic()) {
+   if (!Tarvex::Platform::IsPanicking()) {
       if (core == condVar->core) {
          MXUserDumpAndPanic(lock, "%s: wait without holding the lock\n", __func__);
       }
@@ -79,7 +80,7 @@ void MXUser_DestroyCondVar(MXUserCondVar* condVar) {
       return;
    }
    if (condVar->waiters.load() != 0) {
-      if (!MXUserInPanic()) {
+      if (!Tarvex::Platform::IsPanicking()) {
          Panic("%s: Attempted destroy on active condVar (0x%p; %s)\n", __func__,
                static_cast<void*>(condVar), condVar->lock->name);
       }

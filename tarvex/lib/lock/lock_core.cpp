@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "tarvex/lib/lock/lock_header.h"
+#include "tarvex/platform/panic_state.h"
 #include "tarvex/platform/thread.h"
 
 namespace {
@@ -31,12 +32,12 @@ bool MXUserLockCore::AcquireMutex() {
       }
       Tarvex::Platform::SpinPause();
    }
-   if (!MXUserInPanic()) [[likely]] {
+   if (!Tarvex::Platform::IsPanicking()) [[likely]] {
       _mutex.lock();
       return true;
    }
    while (!_mutex.try_lock()) {
-      if (!MXUserMayRetryInPanic()) {
+      if (!Tarvex::Platform::MayRetryInPanic()) {
          return false;
       }
    }

@@ -6,19 +6,16 @@
 
 #include "tarvex/lib/lock/lock_core.h"
 #include "tarvex/lib/lock/mx_user.h"
-#include "tarvex/lib/log/log.h"
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/string/str.h"
+#include "tarvex/platform/panic_state.h"
 #include "tarvex/platform/thread.h"
 
 namespace {
 
-constexpr int32_t kRetriesInPanic = 100;
-
 constinit std::atomic<uint32_t> salt{0};
 constinit std::atomic<uint64_t> nextSerialNumber{1};
-constinit std::atomic<bool> inPanic{false};
-constinit std::atomic<int32_t> retriesInPanic{kRetriesInPanic};
 
 constinit MXUserLockCore listLock;
 constinit MXUserHeader* listHead = nullptr;
@@ -92,25 +89,12 @@ MXUserHeader* MXUserListHead() {
 }
 
 void MXUser_SetInPanic(int32_t) {
-   inPanic.store(true);
-}
-
-bool MXUserInPanic() {
-   return inPanic.load(std::memory_order_relaxed);
-}
-
-bool MXUserMayRetryInPanic() {
-   if (retriesInPanic.load(std::memory_order_relaxed) <= 0) {
-      return false;
-   }
-   retriesInPanic.fetch_sub(1, std::memory_order_relaxed);
-   Tarvex::Platform::SleepMilliseconds(1);
-   return true;
+   Tarvex::Platform::isPanicking.store(true);
 }
 
 void MXUserDumpAndPanic(const MXUserHeader* lock, const char* format, ...) {
    // Marked first: the dump goes through outputs that may take the very lock that is wrong.
-   if (inPanic.exchange(true)) {
+   if (Tarvex::Platform::isPanicking.exchange(true)) {
       return;
    }
    lock->dump(lock);

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <new>
 
-#include "tarvex/lib/misc/alloc.h"
+#include "tarvex/lib/memory/alloc.h"
 
 // What every lock of the flat layer shares: its header, its place in the list of live locks, and
 // the way an error in its state ends the process. The list has no reader here: it is for debuggers.
@@ -49,12 +49,6 @@ void MXUserRemoveFromList(MXUserHeader* lock);
 
 // The lock entered last but still alive stands next to the head. Null when no lock lives.
 MXUserHeader* MXUserListHead();
-
-bool MXUserInPanic();
-
-// Whether a thread that cannot have a lock in a panicking process may try once more. Sleeps for a
-// millisecond first. All waits of the process share one small allowance.
-bool MXUserMayRetryInPanic();
 
 // Dumps the lock as warnings and ends the process with the message. Returns only when the process
 // is panicking already, whose locks are not checked: go on as well as may be.

@@ -1,7 +1,7 @@
 #include "tarvex/lib/lock/mutex_locks.h"
 
 #include "tarvex/lib/lock/mx_user.h"
-#include "tarvex/lib/log/log.h"
+#include "tarvex/lib/report/report.h"
 
 // Exclusive and recursive locks differ in their dumps and in how they are destroyed.
 

@@ -2,8 +2,9 @@
 
 #include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/lib/lock/mx_user.h"
-#include "tarvex/lib/log/log.h"
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
+#include "tarvex/lib/report/report.h"
+#include "tarvex/platform/panic_state.h"
 #include "tarvex/platform/shared_lock.h"
 
 namespace {
@@ -74,12 +75,12 @@ bool TryAcquire(MXUserRWLock* lock, Hold hold) {
 
 // False in a panicking process that cannot have the lock.
 bool AcquireNative(MXUserRWLock* lock, Hold hold) {
-   if (!MXUserInPanic()) [[likely]] {
+   if (!Tarvex::Platform::IsPanicking()) [[likely]] {
       hold == Hold::kRead ? lock->native.AcquireShared() : lock->native.AcquireExclusive();
       return true;
    }
    while (!TryAcquire(lock, hold)) {
-      if (!MXUserMayRetryInPanic()) {
+      if (!Tarvex::Platform::MayRetryInPanic()) {
          return false;
       }
    }
@@ -153,7 +154,7 @@ bool MXUser_IsCurThreadHoldingRWLock(MXUserRWLock* lock, int32_t query) {
       case kMXUserHeld:
          return hold != Hold::kNone;
    }
-   if (!MXUserInPanic()) {
+   if (!Tarvex::Platform::IsPanicking()) {
       Panic("%s: unknown query type %d\n", __func__, query);
    }
    return false;

@@ -5,7 +5,7 @@
 #include "tarvex/lib/lock/lock_core.h"
 #include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/lib/lock/mx_user.h"
-#include "tarvex/lib/log/log.h"
+#include "tarvex/lib/report/report.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <ctime>
 
-#include "tarvex/lib/misc/error_text.h"
+#include "tarvex/lib/lock/thread_util.h"
 
 LogLineHeader MakeLogLineHeader(int32_t level) {
    LogLineHeader header = {};

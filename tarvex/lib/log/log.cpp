@@ -11,9 +11,10 @@
 #include "tarvex/lib/lock/guard.h"
 #include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/lib/log/early_buffer.h"
-#include "tarvex/lib/misc/alloc.h"
+#include "tarvex/lib/memory/alloc.h"
 #include "tarvex/lib/string/str.h"
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/panic_state.h"
 #include "tarvex/platform/thread.h"
 
 struct LogOutput {
@@ -151,8 +152,8 @@ bool ShouldPark() {
       return false;
    }
    const bool hasOutput = outputCount.load(std::memory_order_acquire) > 0;
-   return !hasOutput ||
-          (!MXUserInPanic() && replayingThread.load() != Tarvex::Platform::ThreadId());
+   return !hasOutput || (!Tarvex::Platform::IsPanicking() &&
+                         replayingThread.load() != Tarvex::Platform::ThreadId());
 }
 
 void LogEmitLines(int32_t level, char* text, size_t length) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "tarvex/api.h"
+#include "tarvex/lib/report/report.h"  // Log and Warning
 
 // The log of the flat layer. A message begins with the name of the reporting function, a colon and
 // a blank, and ends with a newline. Formats are those of lib/string/format.h.
@@ -23,9 +24,6 @@ enum LogLevel : int32_t {
    kLogTrivia = 135,
    kLogDebug = 140,  // and debug1 to debug10 up to 150
 };
-
-TARVEX_API void Log(const char* format, ...);
-TARVEX_API void Warning(const char* format, ...);
 
 // A level that is none of the above is taken as info.
 TARVEX_API void Log_Level(int32_t level, const char* format, ...);

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <string_view>
 
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/string/format.h"
 
 #define CHECK_FITS(condition)                                        \

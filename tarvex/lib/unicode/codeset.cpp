@@ -5,8 +5,8 @@
 #include <limits>
 #include <string>
 
-#include "tarvex/lib/log/panic.h"
-#include "tarvex/lib/misc/dyn_buf.h"
+#include "tarvex/lib/memory/dyn_buf.h"
+#include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/unicode/encoding_table.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/lib/unicode/unicode.h"

@@ -3,8 +3,8 @@
 #include <string>
 #include <unordered_map>
 
-#include "tarvex/lib/log/log.h"
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/unicode/encoding_table.h"
 #include "tarvex/lib/unicode/unicode.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
 
 // A copy of the bytes for a caller who releases it with free(), with `zeros` zero bytes behind.
 inline char* NewText(std::string_view bytes, size_t zeros = 1) {

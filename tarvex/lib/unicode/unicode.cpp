@@ -4,8 +4,8 @@
 #include <cstring>
 #include <string>
 
-#include "tarvex/lib/log/log.h"
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/unicode/escape.h"
 #include "tarvex/lib/unicode/new_text.h"

@@ -2,7 +2,7 @@
 #include <cstdarg>
 #include <string>
 
-#include "tarvex/lib/log/panic.h"
+#include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/string/str.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/unicode/new_text.h"

@@ -1,15 +1,14 @@
 #include "tarvex/lib/user/account_information.h"
 
-#include <openssl/evp.h>
-
 #include <algorithm>
 #include <cstring>
 #include <string>
 
-#include "tarvex/lib/log/log.h"
-#include "tarvex/lib/misc/alloc.h"
-#include "tarvex/lib/misc/random.h"
-#include "tarvex/lib/misc/secret.h"
+#include "tarvex/lib/digest/random.h"
+#include "tarvex/lib/digest/sha256.h"
+#include "tarvex/lib/memory/alloc.h"
+#include "tarvex/lib/memory/secret.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/user/protected_data.h"
 #include "tarvex/platform/error.h"
@@ -41,8 +40,8 @@ std::string SettingName(const std::string& entry) {
    if (entry.size() <= kLongestPlainName) {
       return entry;
    }
-   unsigned char digest[32];
-   EVP_Digest(entry.data(), entry.size(), digest, nullptr, EVP_sha256(), nullptr);
+   uint8_t digest[kSha256Size];
+   SHA256Digest(entry.data(), entry.size(), digest);
    constexpr char kDigits[] = "0123456789abcdef";
    std::string name = "sha256:";
    for (unsigned char byte : digest) {

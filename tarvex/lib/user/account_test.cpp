@@ -6,12 +6,12 @@
 #include <memory>
 
 #include "tarvex/lib/log/log.h"
-#include "tarvex/lib/misc/alloc.h"
+#include "tarvex/lib/memory/alloc.h"
 #include "tarvex/lib/user/account_information.h"
 #include "tarvex/lib/user/logon.h"
 #include "tarvex/platform/settings.h"
-#include "tarvex/platform/shadow_file_test.h"
-#include "tarvex/platform/without_root_test.h"
+#include "tarvex/testing/shadow_file.h"
+#include "tarvex/testing/without_root.h"
 
 using namespace Tarvex::Platform;
 

@@ -13,7 +13,7 @@
 #include <thread>
 
 #include "tarvex/platform/error.h"
-#include "tarvex/platform/without_root_test.h"
+#include "tarvex/testing/without_root.h"
 
 using namespace Tarvex::Platform;
 

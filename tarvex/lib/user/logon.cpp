@@ -1,6 +1,6 @@
 #include "tarvex/lib/user/logon.h"
 
-#include "tarvex/lib/log/log.h"
+#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/user/logon_attempt.h"
 #include "tarvex/platform/account.h"

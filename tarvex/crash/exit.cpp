@@ -1,0 +1,364 @@
+#include "tarvex/system/exit.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <iostream>
+#include <new>
+#include <string_view>
+
+#include "tarvex/core/logger.h"
+#include "tarvex/core/system_factory.h"
+#include "tarvex/crash/core_dump.h"
+#include "tarvex/lib/lock/mx_user.h"
+#include "tarvex/logging/log_output.h"
+#include "tarvex/platform/descriptor_reserve.h"
+#include "tarvex/platform/error.h"
+#include "tarvex/platform/fault.h"
+#include "tarvex/platform/file.h"
+#include "tarvex/platform/impersonation.h"
+#include "tarvex/platform/thread.h"
+#include "tarvex/platform/time_limit.h"
+#include "tarvex/system/fault_report.h"
+
+namespace Tarvex {
+
+namespace {
+
+using Service::Logger;
+
+constexpr int32_t kPanicExitCode = 255;
+constexpr int32_t kExitHandlerSeconds = 10;
+constexpr int32_t kLongestDumpSeconds = 600;
+constexpr int32_t kFlushSeconds = 2;
+
+// Never destroyed: the process may end at any time.
+std::function<void()>& ExitHandler() {
+   static auto* const handler = new std::function<void()>;
+   return *handler;
+}
+
+void (*pellumExitHandler)() = nullptr;
+
+// The first thread that panicked; 0 while none has.
+constinit std::atomic<uint32_t> panicThread{0};
+
+void FlushOutput() {
+   std::cout.flush();
+   std::clog.flush();
+   fflush(stdout);
+   fflush(stderr);
+}
+
+[[noreturn]] void EndAtOnce() {
+   std::_Exit(kPanicExitCode);
+}
+
+// For a thread that finds another one ending the process.
+void WaitForEnd(int32_t seconds) {
+   for (int32_t i = 0; i < seconds * 10; ++i) {
+      Platform::SleepMilliseconds(100);
+   }
+}
+
+// Once in the process's life. A handler that ends the process itself passes through.
+void RunExitHandler() {
+   static constinit std::atomic<uint32_t> runner{0};
+   static constinit std::atomic<bool> hasRun{false};
+   const uint32_t self = Platform::ThreadId();
+   uint32_t other = 0;
+   if (!runner.compare_exchange_strong(other, self)) {
+      // The other thread comes to its end, or is stuck.
+      for (int32_t i = 0; i < kExitHandlerSeconds * 10 && other != self && !hasRun; ++i) {
+         Platform::SleepMilliseconds(100);
+      }
+      return;
+   }
+   try {
+      if (ExitHandler()) {
+         ExitHandler()();
+      }
+   } catch (const std::exception& error) {
+      Service::LogDefault(Logger::kError, "The exit handler failed: %1", error.what());
+   } catch (...) {
+      Service::LogDefault(Logger::kError, "The exit handler failed");
+   }
+   hasRun = true;
+}
+
+// --- The panic ---
+
+struct Report {
+   const char* message;         // null for an exception
+   const Throwable* exception;  // null for a message
+};
+
+void WriteToError(std::string_view text) {
+   size_t done;
+   Platform::WriteFile(2, text.data(), text.size(), done);
+}
+
+// Whoever started the process should see why it ended, even if no log is there to tell.
+void Announce(const Report& report) {
+   const std::string_view text = report.message ? report.message : report.exception->what();
+   WriteToError("Panic: ");
+   WriteToError(text);
+   if (!text.ends_with('\n')) {
+      WriteToError("\n");
+   }
+}
+
+void Log(const Report& report) {
+   if (report.exception) {
+      report.exception->Dump();
+      FlushOutput();
+      return;
+   }
+   Ref<System::Backtrace> backtrace;
+   try {
+      System::GetSystemFactorySafe()->CreateBacktrace(backtrace);
+   } catch (...) {
+      // The message matters more.
+   }
+   Service::LogDefault(Logger::kPanic, "\n\nPanic: %1\nBacktrace:\n%2", report.message, backtrace);
+}
+
+void StopImpersonating() {
+   if (!Platform::StopImpersonating()) {
+      Service::LogDefault(Logger::kPanic, "RevertToSelf failed: %1", Platform::GetLastError());
+   }
+}
+
+// What a panic does, step by step, on the first thread that panics. Each step may get stuck or
+// crash, since the fault may have come inside an allocation, the log or whatever else the step
+// needs. Then the next one goes on from there: called by a signal when the step's time is over, or
+// by the panic that the step has run into.
+class PanicSequence {
+public:
+   [[noreturn]] static void Start(const Report& report) {
+      sReport = report;
+      GoOn();
+   }
+
+   [[noreturn]] static void GoOn() {
+      while (sNext < std::size(kSteps)) {
+         const Step& step = kSteps[sNext++];
+         Platform::SetTimeLimit(step.seconds, OnTimeLimit);
+         try {
+            step.run();
+         } catch (...) {
+            // The next one may succeed.
+         }
+      }
+      EndAtOnce();
+   }
+
+   static bool IsDumpOver() { return sDumpIsOver; }
+
+private:
+   struct Step {
+      void (*run)();
+      int32_t seconds;
+   };
+   static const Step kSteps[6];
+
+   static void OnTimeLimit() {
+      sWasStuck = true;
+      GoOn();
+   }
+
+   // The thread may be one that leaves them to the host, and so may others that fail meanwhile.
+   static void TakeFaults() {
+      Platform::SetFaultHandler(System::ReportFault);
+      Platform::HandleFaultsOfAllThreads();
+      Platform::HandleFaultsOfThisThread();
+   }
+
+   static void Prepare() {
+      Platform::ReleaseDescriptorReserve();
+      Announce(sReport);
+      StopImpersonating();
+      FlushOutput();
+   }
+
+   static void Dump() {
+      if (!sWasStuck) {
+         Platform::ExtendTimeLimit(System::GetPanicDumpPreparationSeconds());
+         sHasDumped = System::WritePanicDump();
+      }
+   }
+
+   static void DumpWithoutMemory() {
+      if (!sHasDumped) {
+         System::WriteEmergencyDump();
+      }
+   }
+
+   static void Tell() {
+      sDumpIsOver = true;
+      Log(sReport);
+   }
+
+   static constinit Report sReport;
+   static constinit size_t sNext;
+   static constinit bool sWasStuck;
+   static constinit bool sHasDumped;
+   static constinit std::atomic<bool> sDumpIsOver;
+};
+
+constinit Report PanicSequence::sReport{};
+constinit size_t PanicSequence::sNext = 0;
+constinit bool PanicSequence::sWasStuck = false;
+constinit bool PanicSequence::sHasDumped = false;
+constinit std::atomic<bool> PanicSequence::sDumpIsOver{false};
+
+constexpr PanicSequence::Step PanicSequence::kSteps[] = {
+      {TakeFaults, 1},        {Prepare, 2}, {Dump, 5},
+      {DumpWithoutMemory, 5}, {Tell, 5},    {System::TerminateAfterExitHook, 1},
+};
+
+// Whoever panics while the process is panicking leaves the rest to the first thread.
+[[noreturn]] void PanicAsWell(const Report& report) {
+   thread_local constinit bool again __attribute__((tls_model("initial-exec"))) = false;
+   if (!again) {
+      again = true;
+      Announce(report);
+      for (int32_t i = 0; i < kLongestDumpSeconds * 100 && !PanicSequence::IsDumpOver(); ++i) {
+         Platform::SleepMilliseconds(10);
+      }
+      Log(report);
+   }
+   WaitForEnd(kExitHandlerSeconds * 3);
+   EndAtOnce();
+}
+
+[[noreturn]] void RunPanic(const Report& report) {
+   MXUser_SetInPanic();
+   const uint32_t self = Platform::ThreadId();
+   uint32_t first = 0;
+   if (panicThread.compare_exchange_strong(first, self)) {
+      PanicSequence::Start(report);
+   }
+   if (first == self) {
+      Announce(report);
+      PanicSequence::GoOn();
+   }
+   PanicAsWell(report);
+}
+
+}  // namespace
+
+void PanicExit(const char* message) {
+   RunPanic({message ? message : "", nullptr});
+}
+
+void PanicExit(const std::string& message) {
+   PanicExit(message.c_str());
+}
+
+void PanicExit(const Throwable& exception) {
+   RunPanic({nullptr, &exception});
+}
+
+namespace System {
+
+void SetExitHandler(const std::function<void()>& handler) {
+   if (ExitHandler()) {
+      throw AlreadyExistsException("SetExitHandler called more than once");
+   }
+   ExitHandler() = handler;
+}
+
+void SetPellumExitHandler(void (*handler)()) {
+   if (pellumExitHandler) {
+      throw AlreadyExistsException("SetPellumExitHandler called more than once");
+   }
+   pellumExitHandler = handler;
+}
+
+namespace {
+
+// An orderly end must neither hide a panic nor cut its dump short. Returns the code to end with.
+int32_t GiveWayToPanic(int32_t code) {
+   const uint32_t panics = panicThread;
+   if (panics == 0) {
+      return code;
+   }
+   if (panics != Platform::ThreadId()) {
+      WaitForEnd(kLongestDumpSeconds);
+   }
+   return kPanicExitCode;
+}
+
+constinit std::atomic<int32_t> orderlyExitCode{0};
+
+// The end of the process would cut the line that another thread is writing, and lose those that a
+// full disk had no room for.
+void CloseLog() {
+   Service::LogOutput* const log = Service::GetDefaultLoggerSafe()->GetLogOutput();
+   log->Lock();
+   if (panicThread == 0) {  // which still has to log
+      log->CloseAll();
+   }
+}
+
+[[noreturn]] void EndInOrder() {
+   std::_Exit(GiveWayToPanic(orderlyExitCode));
+}
+
+}  // namespace
+
+void QuickExit(int32_t code) {
+   code = GiveWayToPanic(code);
+   RunExitHandler();
+   // The system keeps 8 bits of a code: 256 would read as success.
+   orderlyExitCode = code >= 0 && code <= 255 ? code : 255;
+   // Another thread may hold the output or the log, stuck because nobody reads it any more.
+   Platform::SetTimeLimit(kFlushSeconds, EndInOrder);
+   FlushOutput();
+   CloseLog();
+   EndInOrder();
+}
+
+void TerminateAfterExitHook() {
+   Platform::SetTimeLimit(kExitHandlerSeconds, EndAtOnce);
+   RunExitHandler();
+   Service::FinishLogInPanic();
+   EndAtOnce();
+}
+
+namespace {
+
+// Given back when memory runs out, so that the panic can be logged.
+constexpr size_t kReserveSize = 1024 * 1024;
+std::atomic<void*> reserve{std::malloc(kReserveSize)};
+
+}  // namespace
+
+void OutOfMemoryHandler() {
+   static constinit std::atomic<uint32_t> first{0};
+   const uint32_t self = Platform::ThreadId();
+   uint32_t other = 0;
+   if (first.compare_exchange_strong(other, self)) {
+      static constexpr char kMessage[] = "Unable to allocate memory";
+      std::free(reserve.exchange(nullptr));
+      // The log may belong to a thread that waits below.
+      Platform::SetTimeLimit(kFlushSeconds, [] { PanicExit(kMessage); });
+      Service::LogDefault(Logger::kError, "%1", kMessage);
+      PanicExit(kMessage);
+   }
+   if (other == self) {
+      throw std::bad_alloc();
+   }
+   for (;;) {
+      Platform::SleepMilliseconds(1000);
+   }
+}
+
+void* DllMainHookRoot() {
+   static constinit void* root[16] = {};
+   return root;
+}
+
+}  // namespace System
+}  // namespace Tarvex

@@ -1,0 +1,66 @@
+#include "tarvex/crash/stack_tracer.h"
+
+#include "tarvex/system/clock.h"
+#include "tarvex/system/thread.h"
+#include "tarvex/system/thread_record.h"
+
+namespace Tarvex::Service {
+
+namespace {
+
+constinit StaticAtomicRef<Logger> tracingLogger;
+
+}  // namespace
+
+void StackTracer::CreateLogger() {
+   if (!tracingLogger.Read()) {
+      tracingLogger.SetIfEmpty(Service::CreateLogger("StackTracer").Get());
+   }
+}
+
+void StackTracer::DestroyLogger() {
+   tracingLogger.Write(nullptr);
+}
+
+void EnableStackTracing() {
+   StackTracer::CreateLogger();
+}
+
+void DisableStackTracing() {
+   StackTracer::DestroyLogger();
+}
+
+StackTracer::StackTracer(const char* name) : _logger(tracingLogger.Read()) {
+   if (_logger) {
+      _threadId = System::GetThreadId();
+      _startTime = System::GetMonotonicTime();
+      _name = name;
+      StartLog(_logger.Get(), System::threadRecord.stackTracerDepth++);
+   }
+}
+
+StackTracer::~StackTracer() {
+   if (_logger) {
+      uint64_t& depth = System::threadRecord.stackTracerDepth;
+      if (depth > 0) {  // copies leave more scopes than were entered
+         --depth;
+      }
+      EndLog(_logger.Get(), depth);
+   }
+}
+
+void StackTracer::StartLog(Logger* logger, uint64_t depth) const {
+   if (logger->IsLevel(Logger::kInfo)) {
+      LogTo(logger, Logger::kInfo, "[%1]%2 Enter %3", _threadId, std::string(depth, ' '), _name);
+   }
+}
+
+void StackTracer::EndLog(Logger* logger, uint64_t depth) const {
+   if (logger->IsLevel(Logger::kInfo)) {
+      const int64_t milliseconds = (System::GetMonotonicTime() - _startTime) / 1000;
+      LogTo(logger, Logger::kInfo, "[%1]%2 Exit %3 (%4 ms)", _threadId, std::string(depth, ' '),
+            _name, milliseconds);
+   }
+}
+
+}  // namespace Tarvex::Service

@@ -1,0 +1,23 @@
+#include "tarvex/logging/log_exception.h"
+
+#include "tarvex/core/exception.h"
+#include "tarvex/core/logger.h"
+
+namespace Tarvex {
+
+void LogCurrentException(const std::string& what) {
+   const auto log = [&](const PrintFormatter& error) {
+      Service::LogDefault(Service::Logger::kError, "%1 failed: %2", what, error);
+   };
+   try {
+      throw;
+   } catch (const Throwable& error) {
+      log(&error);
+   } catch (const std::exception& error) {
+      log(&error);
+   } catch (...) {
+      log("unknown exception");
+   }
+}
+
+}  // namespace Tarvex

@@ -1,0 +1,276 @@
+#include "tarvex/logging/log_set_up.h"
+
+#include "tarvex/core/exception.h"
+#include "tarvex/core/functor.h"
+#include "tarvex/core/system_factory.h"
+#include "tarvex/core/type_name.h"
+#include "tarvex/logging/console_log_writer.h"
+#include "tarvex/logging/log_manager.h"
+#include "tarvex/logging/log_output.h"
+#include "tarvex/logging/log_settings.h"
+#include "tarvex/logging/log_writer.h"
+#include "tarvex/system/file.h"
+#include "tarvex/system/file_stream.h"
+#include "tarvex/system/process_info.h"
+
+namespace Tarvex::Service {
+
+namespace {
+
+constexpr int32_t kDefaultFileSize = 10'485'760;
+
+struct FileLog {
+   std::string directory = {};
+   std::string name = {};
+   int32_t maxFileSize = kDefaultFileSize;
+   int32_t maxFileNum = 10;
+   std::string level = {};
+   std::string levelKey = {};
+   std::string fileMode = {};
+};
+
+LogFailureAction ParseFailureAction(const std::string& text) {
+   if (text == "continue") {
+      return LogFailureAction::kContinue;
+   }
+   if (text == "break") {
+      return LogFailureAction::kBreak;
+   }
+   if (text == "abort") {
+      return LogFailureAction::kAbort;
+   }
+   throw InvalidArgumentException("Invalid failure action");
+}
+
+class LogSetUp {
+public:
+   explicit LogSetUp(Config* config) : _config(config), _logger(GetDefaultLoggerSafe()) {
+      config->GetRootView(_root);
+   }
+
+   void Run() {
+      ReadPrefix();
+      AddMainLog();
+      AddConsole();
+      AddAlternateLogs();
+      InstallWriters();
+      SetLevels();
+      SetFastPath();
+      if (!_errors.empty()) {
+         ReportErrors();
+      }
+      LogManager::sInstance->Configure(_config);
+   }
+
+private:
+   void ReportErrors() {
+      constexpr char kText[] = "Encountered errors while reading log parameters: %1";
+      LogTo(_logger, Logger::kWarning, kText, _errors);
+      if (_writers.empty()) {
+         // The only log is the one that these errors are about.
+         Ref<Writer> output;
+         System::GetSystemFactorySafe()->CreateErrorWriter(output);
+         Print(output.Get(), kText, _errors + "\n");
+      }
+   }
+
+   void AddError(const Exception& error) {
+      _errors += "\nException: " + GetTypeName(typeid(error)) + error.what();
+   }
+
+   template <typename T>
+   bool Read(const std::string& key, T& value) {
+      try {
+         return _root->Get(key, value);
+      } catch (const Exception& error) {
+         AddError(error);
+         return false;
+      }
+   }
+
+   void ReadPrefix() {
+      bool useOldPrefix = false;
+      Read("log/level", _level);
+      Read("log/directory", _directory);
+      const bool isNamed = Read("log/name", _name);
+      Read("log/useOldLogPrefix", useOldPrefix);
+      if (isNamed && !useOldPrefix) {
+         SetLogComponentName(_name);
+      }
+      SetUseOldLogPrefix(useOldPrefix);
+   }
+
+   void AddMainLog() {
+      bool toFiles = true;
+      FileLog log{.directory = _directory, .name = _name, .levelKey = "log/fileLevel"};
+      Read("log/outputToFiles", toFiles);
+      Read("log/maxFileSize", log.maxFileSize);
+      Read("log/maxFileNum", log.maxFileNum);
+      Read("log/fileLevel", log.level);
+      Read("log/fileMode", log.fileMode);
+      CheckFileSize("maxFileSize", log.maxFileSize);
+      if (toFiles) {
+         AddFileLog("file", log);
+      }
+   }
+
+   void AddConsole() {
+      bool toConsole = !System::IsStdoutDiscarded();
+      std::string level;
+      Read("log/outputToConsole", toConsole);
+      Read("log/consoleLevel", level);
+      if (!toConsole) {
+         return;
+      }
+      Ref<Writer> console;
+      try {
+         System::GetSystemFactorySafe()->CreateConsoleWriter(console);
+      } catch (const Exception&) {
+         return;  // a process without a console
+      }
+      // The standard one waits for its reader.
+      if (dynamic_cast<System::ConsoleWriterWin32*>(console.Get())) {
+         console = new ConsoleLogWriter;
+      }
+      Add("console", console.Get(), ToLogLevel(level, Logger::kTrivia, "log/consoleLevel"));
+   }
+
+   void AddAlternateLogs() {
+      std::vector<std::string> keys;
+      _root->GetChildren("", "alternateLog", keys);
+      for (const std::string& key : keys) {
+         try {
+            AddAlternateLog(key);
+         } catch (const Exception& error) {
+            AddError(error);
+         }
+      }
+   }
+
+   void AddAlternateLog(const std::string& key) {
+      FileLog log{.directory = _directory, .level = "trivia", .levelKey = key + "/fileLevel"};
+      _root->Get(key + "/directory", log.directory);
+      _root->Get(key + "/maxFileSize", log.maxFileSize);
+      CheckFileSize("altMaxFileSize", log.maxFileSize);
+      _root->Get(key + "/maxFileNum", log.maxFileNum);
+      _root->Get(log.levelKey, log.level);
+      std::string name = log.level;
+      _root->Get(key + "/name", name);
+      _root->Get(key + "/fileMode", log.fileMode);
+      log.name = _name + "-" + name;
+      AddFileLog(name, log);
+   }
+
+   void CheckFileSize(const char* setting, int32_t& size) {
+      if (size < 1) {
+         AppendToString(_errors,
+                        "\nInvalid value for %1: %2.\nMax log file size set to the default value "
+                        "of %3",
+                        setting, size, kDefaultFileSize);
+         size = kDefaultFileSize;
+      }
+   }
+
+   void AddFileLog(const std::string& writerName, const FileLog& log) {
+      if (log.directory.empty() || log.name.empty()) {
+         return;
+      }
+      Ref<Writer> file;
+      try {
+         OpenFileLog(log, file);
+      } catch (const Exception& error) {
+         AddError(error);
+         AppendToString(_errors, "\nThere will be no log %1 in %2", log.name, log.directory);
+         return;
+      }
+      std::string action = "continue";
+      _root->Get("log/rolloverFailureAction", action);
+      Add(writerName, file.Get(), ToLogLevel(log.level, Logger::kTrivia, log.levelKey.c_str()))
+            ->SetFailureAction(ParseFailureAction(action));
+   }
+
+   void OpenFileLog(const FileLog& log, Ref<Writer>& out) {
+      System::SystemFactory* const factory = System::GetSystemFactorySafe();
+      Ref<System::File> directory;
+      factory->GetFile(log.directory, directory);
+      if (!directory->Exists() && !directory->MakeDirectory(true)) {
+         throw Exception("Failed to create safe logging directory");
+      }
+      bool compress = true;
+      int32_t compressionLevel = -1;
+      _root->Get("log/compressOnRoll", compress);
+      _root->Get("log/compressionLevel", compressionLevel);
+      // By its full path: start-up may change the working directory.
+      factory->CreateRolloverLogWriter(directory->GetPath(), log.name, log.maxFileSize,
+                                       log.maxFileNum, log.fileMode, compress, compressionLevel,
+                                       out);
+   }
+
+   Ref<PlainLogWriter> Add(const std::string& name, Writer* writer, Logger::LogLevel level) {
+      const Ref<PlainLogWriter> added = CreateLogWriter(writer, level);
+      _writers.emplace_back(name, added);
+      return added;
+   }
+
+   // In one step, so that each line stands once in the new logs: as one of those kept until now, or
+   // as a new one.
+   void InstallWriters() {
+      LogOutput* const output = _logger->GetLogOutput();
+      output->Lock();
+      const ScopeGuard unlock([output] { output->Unlock(); });
+      Ref<LogWriter> early;
+      const bool hasEarly = output->RemoveLogWriter("EarlyInit", early);
+      for (const auto& [name, writer] : _writers) {
+         try {
+            output->AddLogWriter(name, writer.Get());
+         } catch (const Exception& error) {
+            AddError(error);
+         }
+      }
+      if (hasEarly) {
+         LogTo(_logger, Logger::kVerbose, "-- BEGIN -- Dumping early logs");
+         const std::string text = early->ToString();
+         if (!text.empty()) {
+            output->WriteLocked(Logger::kInfo, text.data(), static_cast<int32_t>(text.size()));
+         }
+         LogTo(_logger, Logger::kVerbose, "-- FINISH -- Dumping early logs");
+      }
+   }
+
+   void SetLevels() {
+      if (!_logger->SetLevelByName(_level)) {
+         _logger->SetLevel(Logger::kInfo);
+         LogTo(_logger, Logger::kWarning, "Unrecognized log/level '%1' using 'info'", _level);
+      }
+      LogManager* const manager = LogManager::sInstance;
+      for (const auto& [name, level] : manager->GetLogLevels("")) {
+         if (level != "quiet") {
+            manager->SetLogLevel(name, _level, false);
+         }
+      }
+   }
+
+   void SetFastPath() {
+      bool use = _logger->GetLevel() < Logger::kVerbose;
+      Read("log/useFastPath", use);
+      SetUsingLogFastPath(use);
+      LogTo(_logger, Logger::kInfo, "Logging uses fast path: %1", use);
+   }
+
+   Config* const _config;
+   Logger* const _logger;
+   Ref<Config::View> _root;
+   std::string _level;
+   std::string _directory;
+   std::string _name;
+   std::string _errors;
+   std::vector<std::pair<std::string, Ref<LogWriter>>> _writers;
+};
+
+}  // namespace
+
+void SetUpLogging(Config* config) {
+   LogSetUp(config).Run();
+}
+
+}  // namespace Tarvex::Service

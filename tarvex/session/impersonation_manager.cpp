@@ -1,0 +1,114 @@
+#include "tarvex/session/impersonation_manager.h"
+
+#include <atomic>
+#include <typeinfo>
+
+#include "tarvex/core/exception.h"
+#include "tarvex/core/logger.h"
+#include "tarvex/core/system_factory.h"
+#include "tarvex/session/session_log_id.h"
+
+namespace Tarvex::Impersonate {
+
+namespace {
+
+using Service::LogDefault;
+using Service::Logger;
+
+constexpr char kContext[] = "ImpersonationContext";
+
+// What a session that has an identity holds.
+class ImpersonateSessionObject : public ObjectImpl, public virtual SessionObject {
+public:
+   ImpersonateSessionObject(const std::string& userName, const Ref<System::AuthTokenHelper>& token)
+         : userName(userName), token(token) {}
+
+   void SessionClosed() override {}
+   void GetStats(PerfCounter::LwStatsBuilder&) override {}
+
+   const std::string userName;
+   const Ref<System::AuthTokenHelper> token;
+};
+
+class ImpersonateManagerImpl : public ObjectImpl, public virtual ImpersonateManager {
+public:
+   ImpersonateManagerImpl() { System::GetSystemFactorySafe()->CreateImpersonator(_impersonator); }
+
+   void StartImpersonating(Session* session, const std::string& userName,
+                           const Ref<System::AuthTokenHelper>& token) override {
+      GetImpersonateManager();
+      const auto context = MakeRef<ImpersonateSessionObject>(userName, token);
+      session->SetObject(kContext, nullptr);
+      session->SetObject(kContext, context.Get());
+      LogDefault(Logger::kInfo, "Impersonating user %1 in session %2", userName,
+                 SessionLogId(session->GetId()));
+   }
+
+   void StopImpersonating(Session* session) override {
+      session->SetObject(kContext, nullptr);
+      LogDefault(Logger::kInfo, "Stopped impersonating in session %1",
+                 SessionLogId(session->GetId()));
+   }
+
+   bool IsSessionImpersonating(Session* session) override {
+      Ref<SessionObject> object;
+      session->LookupObject(kContext, object);
+      return object != nullptr;
+   }
+
+   bool ImpersonateSession(Session* session) override {
+      Ref<SessionObject> object;
+      session->LookupObject(kContext, object);
+      if (!object) {
+         return false;
+      }
+      const auto* const context = dynamic_cast<ImpersonateSessionObject*>(object.Get());
+      if (!context) {
+         ThrowTypeMismatchException(typeid(ImpersonateSessionObject), typeid(*object));
+      }
+      return _impersonator->Impersonate(context->userName, context->token.Get());
+   }
+
+   bool RevertImpersonation() override { return _impersonator->Revert(); }
+   std::string GetCurrentUserName() override { return _impersonator->GetCurrentUserName(); }
+
+private:
+   Ref<System::Impersonator> _impersonator;
+};
+
+constinit std::atomic<ImpersonateManager*> current{nullptr};
+
+// Keeps the manager that was made last, also after Shutdown.
+Ref<ImpersonateManager>& Kept() {
+   static auto& kept = *new Ref<ImpersonateManager>;
+   return kept;
+}
+
+}  // namespace
+
+void Init() {
+   if (current) {
+      throw AlreadyInitializedException();
+   }
+   Kept() = MakeRef<ImpersonateManagerImpl>();
+   current = Kept().Get();
+}
+
+void Shutdown() {
+   current = nullptr;
+}
+
+bool IsImpersonating() {
+   return current != nullptr;
+}
+
+ImpersonateManager* GetImpersonateManager() {
+   ImpersonateManager* const manager = current;
+   if (!manager) {
+      LogDefault(Logger::kError, "Impersonation not initialized");
+      throw NotInitializedException("impersonation not initialized");
+   }
+   return manager;
+}
+
+}  // namespace Tarvex::Impersonate

@@ -1,0 +1,116 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "tarvex/core/lockable.h"
+#include "tarvex/session/session_pool.h"
+#include "tarvex/system/clock.h"
+
+namespace Tarvex {
+
+// What sessions derive from. The concrete class supplies the lock, as LockableObjectImpl does. The
+// lock is never held while the pool or a session object is called; the pool may call the session
+// with its own lock held.
+class TARVEX_API SessionMixin : public virtual Session, public virtual System::LockableObject {
+public:
+   // The time-out is in microseconds, -1 for none. The pool may be null; one that is there hears of
+   // all activity.
+   SessionMixin(SessionPool* pool, const std::string& id, int64_t idleTimeout);
+   // With a new random id, without time-out and pool.
+   SessionMixin();
+   // The copy shares the attached objects, which hear of the end of either session.
+   SessionMixin(const SessionMixin& other);
+   SessionMixin& operator=(const SessionMixin&) = delete;
+
+   // What the two ends of a connection's stream are bound to. Either may be null.
+   void AddBindingInfo(System::BindingInfo* first, System::BindingInfo* second);
+
+   const std::string& GetId() const override { return _id; }
+   void GetBindingInfo(const std::type_info& kind, Ref<System::BindingInfo>& first,
+                       Ref<System::BindingInfo>& second) override;
+   int32_t GetAuthData(Ref<SessionAuthData>& data) override;
+   int32_t SetAuthData(SessionAuthData* data) override;
+   std::string GetUserAgent() override;
+   void SetUserAgent(const std::string& userAgent) override;
+   std::string GetOstrelClient() override;
+   void SetOstrelClient(const std::string& client) override;
+   std::string GetUserBinding() override;
+   void SetUserBinding(const std::string& binding) override;
+   void LookupObject(const std::string& key, Ref<SessionObject>& object) override;
+   void SetObject(const std::string& key, SessionObject* object) override;
+   void SetLocale(Object* locale) override;
+   Object* GetLocale() override;
+   bool HasExpired() override;
+   int64_t GetExpirationDate() override;
+   void UpdateLastActive() override;
+   int64_t LastActiveTime() override;
+   System::DateTime LastActiveTimeUtc() override;
+   System::DateTime LastLoginTimeUtc() override { return _lastLoginUtc; }
+   void AddLease() override;
+   void RemoveLease() override;
+   bool HasLease() override;
+   void CloseSession() override;
+   bool CloseIfExpired() override;
+   bool IsClosed() override { return _isClosed; }
+   bool IsAuthenticated() override;
+   int64_t GetConfiguredIdleTimeout() const override { return _idleTimeout; }
+   const std::string& GetSessionNonce() const override { return _id; }
+   void GetStats(PerfCounter::LwStatsBuilder& builder) override;
+
+protected:
+   ~SessionMixin();
+
+   // Tells the objects of a session that nobody closed. For the concrete class's FinalDecRef: there
+   // they can still call the session.
+   void NotifySessionClosed();
+
+private:
+   using ObjectMap = std::map<std::string, Ref<SessionObject>>;
+   using BindingInfoPair = std::pair<Ref<System::BindingInfo>, Ref<System::BindingInfo>>;
+
+   struct Values {
+      Ref<SessionAuthData> authData;
+      std::string userAgent;
+      std::string client;
+      std::string userBinding;
+      ObjectMap objects;
+      Ref<Object> locale;
+      std::vector<BindingInfoPair> bindingInfos;
+      int32_t authGeneration = 0;
+      int64_t lastActive = System::GetMonotonicTime();
+      System::DateTime lastActiveUtc = System::GetUtcDateTime();
+      int32_t leases = 0;
+   };
+
+   struct Attached {
+      ObjectMap objects;
+      Ref<SessionAuthData> authData;
+
+      void NotifySessionClosed() const;
+   };
+
+   Values Copy() const;
+   std::string Get(std::string Values::*text) const;
+   void Set(std::string Values::*text, std::string value);
+   void ReportToPool();
+   // The caller holds the lock in these.
+   void MarkActive();
+   bool IsExpired() const;
+   Attached Detach();
+   // Closes the session if it is open and the condition, which is tested under the lock, holds.
+   bool CloseIf(bool (SessionMixin::*condition)() const);
+   bool IsUnused() const;
+
+   const std::string _id;
+   const int64_t _idleTimeout;
+   const System::DateTime _lastLoginUtc;
+   const Ref<SessionPool> _pool;
+   std::atomic<bool> _isClosed{false};  // set under the lock
+   Values _values;
+};
+
+}  // namespace Tarvex
