@@ -5,6 +5,7 @@
 
 #include "tarvex/core/app.h"
 #include "tarvex/core/exception.h"
+#include "tarvex/core/print_xml_node.h"
 #include "tarvex/core/reader_writer.h"
 #include "tarvex/core/type_name.h"
 #include "tarvex/lib/report/panic.h"

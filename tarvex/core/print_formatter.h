@@ -90,9 +90,6 @@ TARVEX_API void AppendToStringInternal(std::string& out, const char* format,
 TARVEX_API void PrintInternal(Writer* writer, const char* format, const PrintFormatter* arguments,
                               size_t count);
 
-// Writes a node's text. The document model defines it.
-void PrintXmlNode(Writer* writer, const Xml::Node* node);
-
 // The arguments of one call, wrapped.
 template <size_t kCount>
 struct FormatterArray {

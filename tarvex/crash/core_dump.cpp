@@ -11,6 +11,7 @@
 
 #include "tarvex/core/logger.h"
 #include "tarvex/core/system_factory.h"
+#include "tarvex/crash/panic_dump.h"
 #include "tarvex/lib/file/file_io.h"
 #include "tarvex/lib/file/path.h"
 #include "tarvex/platform/core_file.h"

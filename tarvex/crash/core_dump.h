@@ -26,12 +26,4 @@ TARVEX_API void SetCoreDumpCompression(CompressionType type);
 // Kept for hosts that set it: a dump always holds the whole process.
 TARVEX_API void SetCoreDumpParameters(int32_t type);
 
-// For a panic. The first waits for a dump in progress on another thread and then writes its own;
-// false when the calling thread is writing one. The second needs no memory, and takes the place of
-// the first when that has not come to its end.
-bool WritePanicDump();
-void WriteEmergencyDump();
-// How long a panic may take until the first has begun to write.
-int32_t GetPanicDumpPreparationSeconds();
-
 }  // namespace Tarvex::System

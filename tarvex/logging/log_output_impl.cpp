@@ -7,6 +7,7 @@
 #include "tarvex/core/exception.h"
 #include "tarvex/logging/log_settings.h"
 #include "tarvex/logging/log_thread_state.h"
+#include "tarvex/logging/panic_log.h"
 #include "tarvex/platform/panic_state.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/system/thread_record.h"

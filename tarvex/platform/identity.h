@@ -15,7 +15,7 @@ struct Identity {
    std::vector<uint32_t> groups;
 
    bool IsAdministrator() const { return user == 0; }
-   bool IsMember(uint32_t wanted) const;
+   TARVEX_API bool IsMember(uint32_t wanted) const;
 };
 
 // As whom the calling thread acts now.

@@ -5,6 +5,7 @@
 #include "tarvex/core/constants.h"
 #include "tarvex/core/exception.h"
 #include "tarvex/core/print_formatter.h"
+#include "tarvex/core/print_xml_node.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/xml/node_impl.h"
 

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "tarvex/lib/digest/random.h"
+#include "tarvex/lib/file/file_internal.h"
 #include "tarvex/lib/lock/guard.h"
 #include "tarvex/lib/lock/thread_util.h"
 #include "tarvex/lib/log/error_text.h"

@@ -29,11 +29,6 @@ enum FileErrno : int {
    kFileErrnoNotEmpty = 41,
 };
 
-int FileMapErrorToErrno(const char* function, int32_t error);
-
-// What a number above means, for log lines.
-const char* FileErrnoText(int number);
-
 struct FileData {
    // Counts of 100 nanoseconds since 1601.
    uint64_t accessTime;
@@ -66,15 +61,6 @@ TARVEX_API bool File_EnsureDirectoryEx(const char* path);
 TARVEX_API bool File_IsRemote(const char* path);
 TARVEX_API bool File_SupportsMandatoryLock(const char* path);
 
-// The rights of the calling thread to a path, as a mask of the ones below; returns a platform
-// error.
-enum FileRights : uint32_t {
-   kFileGenericRead = 0x120089,
-   kFileGenericWrite = 0x120116,
-   kFileGenericExecute = 0x1200A0,
-};
-int32_t FileGetEffectiveAccess(const char* path, uint32_t* mask);
-
 // Walks the names in a directory, "." and ".." left out. The walk is null when the path is not a
 // directory. Next gives a name that the caller frees, and false at the end with the last error 18.
 struct FileWalk;
@@ -87,8 +73,3 @@ TARVEX_API int FileListDirectoryRetry(const char* path, uint32_t retryTime, char
 
 // Frees `count` texts (all up to the first null when negative) and the array.
 TARVEX_API void Util_FreeStringList(char** texts, int64_t count);
-
-uint32_t FileSimpleRandom();
-
-// Sleeps a random time between the bounds, in milliseconds, and returns it.
-uint32_t FileSleeper(uint32_t minimum, uint32_t maximum);

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "tarvex/lib/file/file.h"
+#include "tarvex/lib/file/file_internal.h"
 #include "tarvex/lib/file/file_lock.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/report/report.h"

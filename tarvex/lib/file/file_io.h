@@ -100,6 +100,3 @@ TARVEX_API FileIOResult FileIO_Unlock(FileIODescriptor* file);
 // The message of a result, with its message id in front and without.
 TARVEX_API const char* FileIO_MsgError(FileIOResult result);
 TARVEX_API const char* FileIO_MsgErrorText(FileIOResult result);
-
-FileIOResult FileIOErrorToResult(int32_t error);
-uint32_t FileIONormalizeFlags(uint32_t flags);

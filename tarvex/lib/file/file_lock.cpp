@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "tarvex/lib/file/file.h"
+#include "tarvex/lib/file/file_internal.h"
 #include "tarvex/lib/file/file_lock_member.h"
 #include "tarvex/lib/file/temp.h"
 #include "tarvex/lib/log/error_text.h"

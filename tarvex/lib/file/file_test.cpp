@@ -8,6 +8,7 @@
 #include <set>
 #include <string>
 
+#include "tarvex/lib/file/file_internal.h"
 #include "tarvex/platform/error.h"
 
 using Tarvex::Platform::GetLastError;

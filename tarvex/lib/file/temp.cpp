@@ -7,8 +7,9 @@
 #include <memory>
 #include <string>
 
-#include "tarvex/lib/file/preferred_folder.h"
 #include "tarvex/lib/file/file.h"
+#include "tarvex/lib/file/file_internal.h"
+#include "tarvex/lib/file/preferred_folder.h"
 #include "tarvex/lib/file/safe_directory.h"
 #include "tarvex/lib/lock/guard.h"
 #include "tarvex/lib/memory/alloc.h"

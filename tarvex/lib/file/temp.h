@@ -22,9 +22,3 @@ using File_MakeTempNameFunc = char*(uint32_t number, void* data);
 // On failure -1, with errno set.
 TARVEX_API int File_MakeTempEx(const char* directory, bool createFile,
                                File_MakeTempNameFunc* makeName, void* data, char** path);
-
-// The directory below which the private one is made.
-char* FileGetTmpDir(bool usePreferences);
-
-bool File_DoesVolumeSupportAcls(const char* path);
-bool FileIsWritableDir(const char* path);

@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <string>
 
+#include "tarvex/lib/file/file_internal.h"
 #include "tarvex/lib/file/safe_directory.h"
 #include "tarvex/testing/without_root.h"
 

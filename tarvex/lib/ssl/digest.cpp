@@ -3,7 +3,7 @@
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/ssl/crypto_library.h"
 
-void SHA1Context::Freer::operator()(evp_md_ctx_st* state) const {
+void SHA1Free(evp_md_ctx_st* state) {
    EVP_MD_CTX_free(state);
 }
 

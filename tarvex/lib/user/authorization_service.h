@@ -28,16 +28,17 @@ enum W32AuthOutcome {
 
 // Connects to the service's socket, and stays connected only when root listens there. A failure
 // leaves a text in the buffer.
-W32AuthOutcome W32AuthConnect(int64_t* pipe, char* error, size_t errorSize);
+TARVEX_API W32AuthOutcome W32AuthConnect(int64_t* pipe, char* error, size_t errorSize);
 
 // Sends one message,
 //    opensecurablePATH|KIND ACCESS SHAREMODE DISPOSITION FLAGS PROCESSID
 // with signed decimal numbers and no NUL, and reads one: "TOKEN" with the open file passed along,
 // or "ERROR" and a message. Each has at most 499 bytes.
-W32AuthOutcome W32AuthOpenSecurableRequest(char* error, size_t errorSize, int64_t pipe,
-                                           int32_t kind, const char* path, uint32_t access,
-                                           uint32_t shareMode, uint32_t disposition, uint32_t flags,
-                                           int64_t* file);
+TARVEX_API W32AuthOutcome W32AuthOpenSecurableRequest(char* error, size_t errorSize, int64_t pipe,
+                                                      int32_t kind, const char* path,
+                                                      uint32_t access, uint32_t shareMode,
+                                                      uint32_t disposition, uint32_t flags,
+                                                      int64_t* file);
 
 // One read or write on a pipe or socket that fails with error 258 when it takes longer than so many
 // milliseconds.

@@ -1,0 +1,27 @@
+"""The order of the folders, as docs/architecture.md has it."""
+import re
+from pathlib import Path
+
+ROOT = Path(__file__).resolve().parent.parent
+
+
+def read_architecture():
+    return (ROOT / "docs/architecture.md").read_text()
+
+
+def read_order():
+    """Each folder with its place, bottom first. The folders of lib/ lie where lib/ does."""
+    folders = re.findall(r"^\| `([a-z/]+)/` \|", read_architecture(), re.M)
+    below = [folder for folder in folders if folder.startswith("lib/")]
+    place = folders.index("lib")
+    rest = [folder for folder in folders if folder not in below]
+    return {folder: rank for rank, folder in enumerate(rest[:place] + below + rest[place + 1:])}
+
+
+def find_folder(path, order):
+    """The folder in `order` of a path such as tarvex/lib/file/file.h; None when it has none."""
+    parts = path.split("/")
+    for folder in ("/".join(parts[1:3]), "/".join(parts[1:2])):
+        if parts[0] == "tarvex" and folder in order:
+            return folder
+    return None
