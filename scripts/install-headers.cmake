@@ -1,4 +1,5 @@
 # Installs the public headers: tarvex/tarvex.h, and what it reaches.
+cmake_policy(VERSION 3.25)
 cmake_path(GET CMAKE_CURRENT_LIST_DIR PARENT_PATH root)
 set(reached tarvex/tarvex.h)
 set(waiting ${reached})
