@@ -11,6 +11,7 @@
 #include "tarvex/session/session_pool.h"
 #include "tarvex/system/exit.h"
 #include "tarvex/testing/child_process.h"
+#include "tarvex/testing/wait_until.h"
 
 using namespace Tarvex;
 using namespace Tarvex::Service;
@@ -403,15 +404,15 @@ TEST_F(AppTest, ServesThreadsOfTheHost) {
                    Ref<Session> idle;
                    CreateSession(50'000, idle);
                    idle->UpdateLastActive();
-                   while (!isDelivered || !idle->IsClosed()) {
-                      usleep(1000);
-                   }
+                   EXPECT_TRUE(WaitUntil([&] { return isDelivered && idle->IsClosed(); }));
                 }).join();
                 System::QuickExit(testing::Test::HasFailure());
              }),
              0)
          << Output();
-   EXPECT_EQ(CountOf(Log(), "Session tickets last 120 s"), 1);
+   EXPECT_EQ(CountOf(Log(),
+                     "Ignoring the value 'soon' of the setting tarvex/sessionTicketTimeoutSeconds"),
+             1);
 }
 
 TEST_F(AppTest, GoesOnCompressingLogsWhenAnotherPoolHasStopped) {
@@ -435,10 +436,7 @@ TEST_F(AppTest, GoesOnCompressingLogsWhenAnotherPoolHasStopped) {
                    roll();
                 }).join();
                 roll();
-                for (int i = 0; i < 500 && countPlain() > 1; ++i) {
-                   usleep(10'000);
-                }
-                System::QuickExit(0);
+                System::QuickExit(WaitUntil([&] { return countPlain() <= 1; }) ? 0 : 1);
              }),
              0);
    EXPECT_EQ(countPlain(), 1) << testing::PrintToString(List("logs"));

@@ -1,10 +1,11 @@
 #include <algorithm>
-#include <cctype>
 #include <sstream>
 
 #include "tarvex/app/app_impl.h"
 #include "tarvex/app/plugin.h"
+#include "tarvex/config/read_setting.h"
 #include "tarvex/core/system_factory.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/system/file.h"
 #include "tarvex/system/shared_library.h"
@@ -41,9 +42,7 @@ private:
          return;
       }
       _visiting.push_back(name);
-      std::string list;
-      _root->Get("plugins/" + name + "/requires", list);
-      std::istringstream words(list);
+      std::istringstream words(ReadSetting(_root, "plugins/" + name + "/requires", ""));
       for (std::string required; words >> required;) {
          if (!Contains(_names, required)) {
             LogDefault(Logger::kError, "Missing dependency [%1] for plugin [%2]", required, name);
@@ -63,18 +62,16 @@ private:
 
 std::string GetEntryName(Config::View* root, const std::string& name) {
    std::string entry = name + "PluginEntry";
-   entry[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(entry[0])));
-   root->Get("plugins/" + name + "/entry", entry);
-   return entry;
+   entry[0] = Ascii_ToUpper(entry[0]);
+   return ReadSetting(root, "plugins/" + name + "/entry", entry);
 }
 
 // Finds the library files of plugins.
 class PluginFiles {
 public:
-   explicit PluginFiles(Config::View* root) : _root(root) {
-      root->Get("tarvex/loadDynamicPlugins", _readsPaths);
-      std::string directory;
-      root->Get("tarvex/pluginBaseDir", directory);
+   explicit PluginFiles(Config::View* root)
+         : _root(root), _readsPaths(ReadSetting(root, "tarvex/loadDynamicPlugins", true)) {
+      const std::string directory = ReadSetting(root, "tarvex/pluginBaseDir", "");
       if (!directory.empty()) {
          System::GetSystemFactorySafe()->GetFile(directory, _baseDirectory);
          LogDefault(Logger::kVerbose, "Plugin base directory: %1", _baseDirectory->GetPath());
@@ -84,13 +81,11 @@ public:
    // Empty for a plugin that is linked into the program.
    std::string Find(const std::string& name, size_t number) const {
       const std::string key = "plugins/" + name;
-      bool isStatic = false;
-      bool isDynamic = false;
-      _root->Get(key + "/static", isStatic);
-      _root->Get(key + "/dynamic", isDynamic);
+      const bool isStatic = ReadSetting(_root, key + "/static", false);
+      const bool isDynamic = ReadSetting(_root, key + "/dynamic", false);
       std::string path;
       if (_readsPaths || isDynamic) {
-         _root->Get(key + "/path", path);
+         path = ReadSetting(_root, key + "/path", "");
       }
       if (isStatic || path.empty()) {
          LogDefault(Logger::kVerbose, "Plugin %1 statically linked", number);
@@ -109,7 +104,7 @@ public:
 
 private:
    Config::View* const _root;
-   bool _readsPaths = true;
+   const bool _readsPaths;
    Ref<System::File> _baseDirectory;
 };
 
@@ -119,10 +114,8 @@ void AppImpl::LoadPlugins() {
    Ref<Config::View> view;
    GetConfig()->GetRootView(view);
    Config::View* const root = view.Get();
-   bool wanted = true;
-   root->Get("tarvex/loadPlugins", wanted);
    std::vector<std::string> names;
-   if (!wanted || !root->GetChildren("plugins", names)) {
+   if (!ReadSetting(root, "tarvex/loadPlugins", true) || !root->GetChildren("plugins", names)) {
       return;
    }
    const PluginFiles files(root);
@@ -130,9 +123,7 @@ void AppImpl::LoadPlugins() {
    for (size_t number = 0; number < order.Get().size(); ++number) {
       const std::string& name = order.Get()[number];
       LogDefault(Logger::kInfo, "Trying %1", name);
-      bool isEnabled = true;
-      root->Get("plugins/" + name + "/enabled", isEnabled);
-      if (!isEnabled) {
+      if (!ReadSetting(root, "plugins/" + name + "/enabled", true)) {
          continue;
       }
       const std::string path = files.Find(name, number);

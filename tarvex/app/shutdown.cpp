@@ -4,6 +4,7 @@
 #include "tarvex/app/app_impl.h"
 #include "tarvex/app/init_app.h"
 #include "tarvex/app/plugin.h"
+#include "tarvex/config/read_setting.h"
 #include "tarvex/core/functor.h"
 #include "tarvex/crash/exit_policy.h"
 #include "tarvex/logging/background_jobs.h"
@@ -54,15 +55,9 @@ void OnExit() {
 }
 
 int32_t ReadWaitSeconds(Config* config) {
-   int32_t seconds = kDefaultWaitSeconds;
-   try {
-      Ref<Config::View> root;
-      config->GetRootView(root);
-      root->Get("app/shutdownWaitTimeInSecs", seconds);
-   } catch (const Exception& error) {
-      LogDefault(Logger::kWarning, "Waiting %1 s for work to end: %2", seconds, &error);
-   }
-   return seconds;
+   Ref<Config::View> root;
+   config->GetRootView(root);
+   return ReadSetting(root.Get(), "app/shutdownWaitTimeInSecs", kDefaultWaitSeconds);
 }
 
 // However long it takes: the plugin may have to save what it has. The log says what the process

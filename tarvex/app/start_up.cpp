@@ -3,6 +3,7 @@
 
 #include "tarvex/app/app_impl.h"
 #include "tarvex/app/init_app.h"
+#include "tarvex/config/read_setting.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/crash/core_dump.h"
 #include "tarvex/crash/crash_watcher.h"
@@ -27,12 +28,6 @@ constexpr int64_t kSecond = 1'000'000;
 
 constinit std::atomic<void (*)()> postInitCallback{nullptr};
 
-template <typename T>
-T GetOr(Config::View* view, const char* key, T value) {
-   view->Get(key, value);
-   return value;
-}
-
 // The frames that every captured stack begins with: those of the capture itself. Two stacks from
 // different places have just these in common.
 void FindCommonBacktraceFrames(std::vector<void*>& frames) {
@@ -54,10 +49,13 @@ void SetUpDebugging(Config* config) {
       return;
    }
    DebugConfig& debug = GetDebugConfig();
-   view->Get("prefetchSymbols", debug.prefetchSymbols);
-   view->Get("prefetchCoreDumpLibs", debug.prefetchCoreDumpLibs);
-   view->Get("resolveSymbols", debug.resolveSymbols);
-   view->Get("exceptionBacktraceLogSize", debug.exceptionBacktraceLogSize);
+   const auto read = [&view](const char* key, auto& value) {
+      value = ReadSetting(view.Get(), key, value);
+   };
+   read("prefetchSymbols", debug.prefetchSymbols);
+   read("prefetchCoreDumpLibs", debug.prefetchCoreDumpLibs);
+   read("resolveSymbols", debug.resolveSymbols);
+   read("exceptionBacktraceLogSize", debug.exceptionBacktraceLogSize);
    if (debug.prefetchSymbols) {
       Platform::LoadSymbols();
    }
@@ -71,17 +69,17 @@ void ReadKeepAlive(Config* config, const char* key, TcpKeepAliveSettings& settin
    if (!config->GetView(key, view)) {
       return;
    }
-   view->Get("isEnabled", settings.isEnabled);
-   settings.idleTime = GetOr<int64_t>(view.Get(), "idleTimeSec", 0) * kSecond;
-   settings.probeTime = GetOr<int64_t>(view.Get(), "probeTimeSec", 0) * kSecond;
-   view->Get("probeCount", settings.probeCount);
+   settings.isEnabled = ReadSetting(view.Get(), "isEnabled", settings.isEnabled);
+   settings.idleTime = ReadSetting<int64_t>(view.Get(), "idleTimeSec", 0) * kSecond;
+   settings.probeTime = ReadSetting<int64_t>(view.Get(), "probeTimeSec", 0) * kSecond;
+   settings.probeCount = ReadSetting(view.Get(), "probeCount", settings.probeCount);
 }
 
 void StartWatcher(Config::View* root) {
-   if (GetOr(root, "tarvex/crashhandling/enabled", false)) {
-      System::StartCrashWatcher(GetOr(root, "tarvex/crashhandling/watcherPath", std::string("/")),
-                                GetOr(root, "tarvex/crashhandling/dumpPath", std::string(".")),
-                                GetOr(root, "tarvex/crashhandling/logPath", std::string(".")));
+   if (ReadSetting(root, "tarvex/crashhandling/enabled", false)) {
+      System::StartCrashWatcher(ReadSetting(root, "tarvex/crashhandling/watcherPath", "/"),
+                                ReadSetting(root, "tarvex/crashhandling/dumpPath", "."),
+                                ReadSetting(root, "tarvex/crashhandling/logPath", "."));
    }
 }
 
@@ -173,7 +171,7 @@ void AppImpl::Init(Config* config) {
 
    _channelManager.Set(MakeRef<ChannelManager>());
    LogDefault(Logger::kInfo, "Initialized channel manager");
-   const int32_t timerPeriod = GetOr(root, "tarvex/timerResolution", -1);
+   const int32_t timerPeriod = ReadSetting(root, "tarvex/timerResolution", -1);
    if (timerPeriod != -1) {
       System::SetTimerResolution(timerPeriod);
    }
@@ -198,15 +196,15 @@ void AppImpl::Init(Config* config) {
    Ref<SessionPool> sessions;
    CreateSessionPool(sessions);
    _sessionPool.Set(sessions);
-   if (GetOr(root, "tarvex/useStackTracer", false)) {
+   if (ReadSetting(root, "tarvex/useStackTracer", false)) {
       EnableStackTracing();
    }
-   if (GetOr(root, "tarvex/impersonate", false)) {
+   if (ReadSetting(root, "tarvex/impersonate", false)) {
       Impersonate::Init();
       _impersonates = true;
    }
-   SetExitPolicy(GetOr(root, "tarvex/alertOnMissingQuickExit", GetAlertOnMissingQuickExit()),
-                 GetOr(root, "tarvex/quickExitInAtExit", true));
+   SetExitPolicy(ReadSetting(root, "tarvex/alertOnMissingQuickExit", GetAlertOnMissingQuickExit()),
+                 ReadSetting(root, "tarvex/quickExitInAtExit", true));
 
    _state = AppState::kRunning;
    if (void (*const callback)() = postInitCallback) {

@@ -3,6 +3,7 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "tarvex/config/read_setting.h"
 #include "tarvex/core/exception.h"
 #include "tarvex/lib/digest/random.h"
 #include "tarvex/system/clock.h"
@@ -51,8 +52,7 @@ std::string Tester::Id2Path(const std::string& identifier) {
 
 bool Tester::IsTriggerSet(const std::string& identifier) {
    const std::string path = Id2Path(identifier);
-   bool value = false;
-   _view->Get(path, value);
+   const bool value = ReadSetting(_view.Get(), path, false);
    if (value && _logger) {
       LogTo(_logger.Get(), Logger::kWarning, "Negative test trigger '%1' firing", path);
    }

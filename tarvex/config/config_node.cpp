@@ -1,8 +1,6 @@
 #include "tarvex/config/config_node.h"
 
 #include <algorithm>
-#include <bit>
-#include <cstring>
 #include <utility>
 #include <vector>
 
@@ -10,33 +8,6 @@
 #include "tarvex/core/print_formatter.h"
 
 namespace Tarvex::Service {
-
-namespace {
-
-// For short texts, where the searches of the library cost more than they save.
-const char* FindEither(const char* next, const char* end, char first, char second) {
-   constexpr uint64_t kOnes = 0x0101010101010101;
-   // Sets the highest bit of the first byte that is zero, and none before it.
-   const auto markZero = [](uint64_t word) { return (word - kOnes) & ~word & (kOnes << 7); };
-   for (; end - next >= 8; next += 8) {
-      uint64_t word;
-      memcpy(&word, next, sizeof word);
-      if constexpr (std::endian::native == std::endian::big) {
-         word = __builtin_bswap64(word);
-      }
-      const uint64_t found =
-            markZero(word ^ (kOnes * uint8_t(first))) | markZero(word ^ (kOnes * uint8_t(second)));
-      if (found) {
-         return next + std::countr_zero(found) / 8;
-      }
-   }
-   while (next != end && *next != first && *next != second) {
-      ++next;
-   }
-   return next;
-}
-
-}  // namespace
 
 bool KeyReader::Next(KeyPart& part) {
    const char* const end = _rest.data() + _rest.size();
@@ -47,7 +18,7 @@ bool KeyReader::Next(KeyPart& part) {
    if (begin == end) {
       return false;
    }
-   const char* next = FindEither(begin, end, '/', '[');
+   const char* next = std::find_if(begin, end, [](char c) { return c == '/' || c == '['; });
    const char* bracket = nullptr;
    if (next != end && *next == '[') {
       bracket = next;
@@ -59,7 +30,6 @@ bool KeyReader::Next(KeyPart& part) {
    }
    // In place: a copy would have to wait for what was just written.
    part.name = std::string_view(begin, (bracket ? bracket : next) - begin);
-   part.beginning.Set(part.name);
    if (bracket) {
       part.index.emplace(bracket + 1, next - bracket - 2);
    } else {

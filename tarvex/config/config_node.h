@@ -1,9 +1,5 @@
 #pragma once
 
-#include <algorithm>
-#include <bit>
-#include <cstdint>
-#include <cstring>
 #include <map>
 #include <optional>
 #include <string>
@@ -12,55 +8,14 @@
 
 namespace Tarvex::Service {
 
-// The first bytes of a name, filled up with zeros, as numbers of the same order. Mostly they settle
-// a comparison.
-struct NameBeginning {
-   static constexpr size_t kSize = 16;
-
-   explicit NameBeginning(std::string_view text = {}) { Set(text); }
-   void Set(std::string_view text) {
-      high = ToNumber(text.substr(0, 8));
-      low = text.size() > 8 ? ToNumber(text.substr(8, 8)) : 0;
-   }
-
-   bool operator==(const NameBeginning&) const = default;
-   bool operator<(const NameBeginning& other) const {
-      return high != other.high ? high < other.high : low < other.low;
-   }
-
-   uint64_t high = 0;
-   uint64_t low = 0;
-
-private:
-   // Of at most 8 bytes, without a loop: names are short and of every length.
-   static uint64_t ToNumber(std::string_view text) {
-      const size_t size = text.size();
-      const auto byte = [text](size_t i) {
-         return uint64_t{static_cast<uint8_t>(text[i])} << (56 - 8 * i);
-      };
-      const auto four = [text](size_t i) {
-         uint32_t bytes;
-         memcpy(&bytes, text.data() + i, sizeof bytes);
-         if constexpr (std::endian::native == std::endian::little) {
-            bytes = __builtin_bswap32(bytes);
-         }
-         return uint64_t{bytes} << (32 - 8 * i);
-      };
-      if (size >= 4) {
-         return four(0) | four(size - 4);
-      }
-      return size == 0 ? 0 : byte(0) | byte(size / 2) | byte(size - 1);
-   }
-};
-
 // What tells siblings apart. "a", "a[]" and "a[1]" are three different children.
 template <typename Text>
 struct BasicNodeName {
    explicit BasicNodeName(Text aName = {}, std::optional<Text> anIndex = {})
-         : name(std::move(aName)), index(std::move(anIndex)), beginning(name) {}
+         : name(std::move(aName)), index(std::move(anIndex)) {}
    template <typename Other>
    explicit BasicNodeName(const BasicNodeName<Other>& other)
-         : name(other.name), index(other.index), beginning(other.beginning) {}
+         : name(other.name), index(other.index) {}
 
    // As a key has it.
    std::string ToString() const {
@@ -73,10 +28,6 @@ struct BasicNodeName {
 
    Text name;
    std::optional<Text> index;
-   NameBeginning beginning;
-   std::string_view Rest() const {
-      return std::string_view(name).substr(std::min(name.size(), NameBeginning::kSize));
-   }
 };
 
 using NodeName = BasicNodeName<std::string>;
@@ -89,16 +40,8 @@ struct NodeOrder {
 
    template <typename First, typename Second>
    bool operator()(const First& first, const Second& second) const {
-      if (first.beginning != second.beginning) {
-         return first.beginning < second.beginning;
-      }
-      const bool isShort = std::min(first.name.size(), second.name.size()) <= NameBeginning::kSize;
-      if (const int order = isShort ? 0 : first.Rest().compare(second.Rest())) {
-         return order < 0;
-      }
-      // The same, or one has zeros of its own behind the other.
-      return first.name.size() != second.name.size() ? first.name.size() < second.name.size()
-                                                     : first.index < second.index;
+      const int order = std::string_view(first.name).compare(second.name);
+      return order != 0 ? order < 0 : first.index < second.index;
    }
 };
 

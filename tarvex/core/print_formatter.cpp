@@ -9,6 +9,7 @@
 #include "tarvex/core/reader_writer.h"
 #include "tarvex/core/type_name.h"
 #include "tarvex/lib/report/panic.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/string/str.h"
 
 namespace Tarvex {
@@ -118,7 +119,7 @@ struct FormatEngine {
    static void PutPointer(Sink& sink, uint64_t value) {
       char digits[16];
       for (int i = 15; i >= 0; --i, value >>= 4) {
-         digits[i] = "0123456789abcdef"[value & 15];
+         digits[i] = kLowerHexDigits[value & 15];
       }
       sink.Put(digits, sizeof digits);
    }

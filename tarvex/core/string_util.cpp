@@ -3,21 +3,14 @@
 #include <algorithm>
 #include <cstring>
 
+#include "tarvex/lib/string/ascii.h"
+
 namespace Tarvex::StringUtil {
 
 namespace {
 
-constexpr unsigned char FoldLower(char c) {
-   return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c;
-}
-
 constexpr bool IsSpace(char c) {
    return c == ' ' || (c >= '\t' && c <= '\r');
-}
-
-bool SameIgnoringCase(std::string_view first, std::string_view second) {
-   return std::equal(first.begin(), first.end(), second.begin(), second.end(),
-                     [](char a, char b) { return FoldLower(a) == FoldLower(b); });
 }
 
 // Remembers the latest "*" and, on a mismatch, lets it take one byte more.
@@ -52,16 +45,6 @@ std::string Mapped(const std::string& text, Fold fold) {
    return result;
 }
 
-constexpr char kHexDigits[] = "0123456789abcdef";
-
-int HexValue(char c) {
-   if (c >= '0' && c <= '9') {
-      return c - '0';
-   }
-   c = FoldLower(c);
-   return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 }  // namespace
 
 static const std::string* const empty = new std::string;
@@ -70,7 +53,8 @@ const std::string& emptyString = *empty;
 int32_t CompareIgnoringCase(std::string_view first, std::string_view second) {
    const size_t common = std::min(first.size(), second.size());
    for (size_t i = 0; i < common; ++i) {
-      const int32_t difference = FoldLower(first[i]) - FoldLower(second[i]);
+      const int32_t difference = static_cast<uint8_t>(Ascii_ToLower(first[i])) -
+                                 static_cast<uint8_t>(Ascii_ToLower(second[i]));
       if (difference != 0) {
          return difference;
       }
@@ -88,7 +72,8 @@ bool StartsWith(std::string_view text, int32_t offset, std::string_view part) {
 }
 
 bool StartsWithIgnoringCase(std::string_view text, std::string_view prefix) {
-   return text.size() >= prefix.size() && SameIgnoringCase(text.substr(0, prefix.size()), prefix);
+   return text.size() >= prefix.size() &&
+          Ascii_EqualIgnoringCase(text.substr(0, prefix.size()), prefix);
 }
 
 bool EndsWith(std::string_view text, std::string_view suffix) {
@@ -97,7 +82,7 @@ bool EndsWith(std::string_view text, std::string_view suffix) {
 
 bool EndsWithIgnoringCase(std::string_view text, std::string_view suffix) {
    return text.size() >= suffix.size() &&
-          SameIgnoringCase(text.substr(text.size() - suffix.size()), suffix);
+          Ascii_EqualIgnoringCase(text.substr(text.size() - suffix.size()), suffix);
 }
 
 bool IsPrintableAscii(const std::string& text) {
@@ -109,7 +94,8 @@ bool MatchesGlob(const char* pattern, const char* subject) {
 }
 
 bool MatchesGlobIgnoringCase(const char* pattern, const char* subject) {
-   return MatchGlob(pattern, subject, [](char a, char b) { return FoldLower(a) == FoldLower(b); });
+   return MatchGlob(pattern, subject,
+                    [](char a, char b) { return Ascii_ToLower(a) == Ascii_ToLower(b); });
 }
 
 uint64_t UTF8StringCharLength(const std::string& text) {
@@ -118,11 +104,11 @@ uint64_t UTF8StringCharLength(const std::string& text) {
 }
 
 std::string ToLower(const std::string& text) {
-   return Mapped(text, FoldLower);
+   return Mapped(text, Ascii_ToLower);
 }
 
 std::string ToUpper(const std::string& text) {
-   return Mapped(text, [](char c) -> char { return c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c; });
+   return Mapped(text, Ascii_ToUpper);
 }
 
 std::string Trim(const std::string& text) {
@@ -168,8 +154,8 @@ std::string HexEncode(const std::vector<uint8_t>& bytes) {
    std::string result;
    result.reserve(bytes.size() * 2);
    for (const uint8_t byte : bytes) {
-      result += kHexDigits[byte >> 4];
-      result += kHexDigits[byte & 15];
+      result += kLowerHexDigits[byte >> 4];
+      result += kLowerHexDigits[byte & 15];
    }
    return result;
 }
@@ -182,7 +168,7 @@ void ParseBytesFromHexString(const std::string& text, std::vector<uint8_t>& out)
       if (IsSpace(c)) {
          continue;
       }
-      const int value = HexValue(c);
+      const int value = Ascii_HexValue(c);
       if (value < 0) {
          throw NumberFormatException("Invalid hex digit");
       }
@@ -208,7 +194,7 @@ std::string EscapeBinaryString(const char* data, int32_t length) {
          result += c;
       } else {
          const auto byte = static_cast<uint8_t>(c);
-         result += {'\\', 'x', kHexDigits[byte >> 4], kHexDigits[byte & 15]};
+         result += {'\\', 'x', kLowerHexDigits[byte >> 4], kLowerHexDigits[byte & 15]};
       }
    }
    return result;

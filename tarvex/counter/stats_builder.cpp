@@ -4,6 +4,7 @@
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/logger.h"
+#include "tarvex/lib/string/ascii.h"
 
 namespace Tarvex::PerfCounter {
 
@@ -133,12 +134,9 @@ void LwStatsBuilderImpl::Reset() {
 
 namespace {
 
-bool IsUpper(char character) {
-   return character >= 'A' && character <= 'Z';
-}
-
 bool IsStatsScope(const std::string& scope) {
-   if (scope.empty() || !IsUpper(scope.front()) || scope.back() == '/' || scope.back() == '=') {
+   if (scope.empty() || !Ascii_IsUpper(scope.front()) || scope.back() == '/' ||
+       scope.back() == '=') {
       return false;
    }
    bool valueSeen = false;
@@ -151,7 +149,7 @@ bool IsStatsScope(const std::string& scope) {
          }
          valueSeen = valueInSegment = true;
       } else if (scope[i] == '/') {
-         if (!IsUpper(next) && !(valueSeen && next >= 'a' && next <= 'z')) {
+         if (!Ascii_IsUpper(next) && !(valueSeen && Ascii_IsLower(next))) {
             return false;
          }
          valueInSegment = false;

@@ -10,6 +10,7 @@
 #include <mutex>
 
 #include "tarvex/core/logger.h"
+#include "tarvex/core/string_util.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/crash/panic_dump.h"
 #include "tarvex/lib/file/file_io.h"
@@ -61,9 +62,7 @@ std::string ProgramName() {
    const std::string path = Platform::GetProgramPath();
    std::string name(Platform::PathName(path));
    name.resize(std::min(name.size(), name.rfind('.')));
-   std::transform(name.begin(), name.end(), name.begin(),
-                  [](char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; });
-   return name;
+   return StringUtil::ToLower(name);
 }
 
 std::string UserDataDirectory() {

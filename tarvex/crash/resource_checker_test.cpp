@@ -8,6 +8,7 @@
 
 #include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/wait_until.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;

@@ -2,13 +2,15 @@
 
 #include "tarvex/system/clock.h"
 #include "tarvex/system/thread.h"
-#include "tarvex/system/thread_record.h"
 
 namespace Tarvex::Service {
 
 namespace {
 
 constinit StaticAtomicRef<Logger> tracingLogger;
+
+// The scopes that the thread is in.
+constinit thread_local uint64_t ownDepth __attribute__((tls_model("initial-exec"))) = 0;
 
 }  // namespace
 
@@ -35,17 +37,16 @@ StackTracer::StackTracer(const char* name) : _logger(tracingLogger.Read()) {
       _threadId = System::GetThreadId();
       _startTime = System::GetMonotonicTime();
       _name = name;
-      StartLog(_logger.Get(), System::threadRecord.stackTracerDepth++);
+      StartLog(_logger.Get(), ownDepth++);
    }
 }
 
 StackTracer::~StackTracer() {
    if (_logger) {
-      uint64_t& depth = System::threadRecord.stackTracerDepth;
-      if (depth > 0) {  // copies leave more scopes than were entered
-         --depth;
+      if (ownDepth > 0) {  // copies leave more scopes than were entered
+         --ownDepth;
       }
-      EndLog(_logger.Get(), depth);
+      EndLog(_logger.Get(), ownDepth);
    }
 }
 

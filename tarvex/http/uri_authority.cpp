@@ -2,28 +2,23 @@
 
 #include <algorithm>
 
+#include "tarvex/lib/string/ascii.h"
+
 namespace Tarvex::Http {
 
 namespace {
-
-bool IsDigit(char c) {
-   return c >= '0' && c <= '9';
-}
-
-bool IsHex(char c) {
-   return IsDigit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
-}
 
 bool IsPart(std::string_view text, bool colonAllowed) {
    constexpr std::string_view kMarks = "_.~-!$&'()*+,;=";
    for (size_t i = 0; i < text.size(); ++i) {
       const char c = text[i];
       if (c == '%') {
-         if (i + 2 >= text.size() || !IsHex(text[i + 1]) || !IsHex(text[i + 2])) {
+         if (i + 2 >= text.size() || Ascii_HexValue(text[i + 1]) < 0 ||
+             Ascii_HexValue(text[i + 2]) < 0) {
             return false;
          }
          i += 2;
-      } else if (!IsDigit(c) && !(c >= 'a' && c <= 'z') && !(c >= 'A' && c <= 'Z') &&
+      } else if (!Ascii_IsDigit(c) && !Ascii_IsLetter(c) &&
                  kMarks.find(c) == std::string_view::npos && !(colonAllowed && c == ':')) {
          return false;
       }
@@ -43,7 +38,7 @@ bool SplitURIAuthority(std::string_view authority, std::string& userInfo, std::s
    if (const size_t colon = name.find(':'); colon != std::string_view::npos) {
       digits = name.substr(colon + 1);
       name = name.substr(0, colon);
-      if (digits.empty() || !std::all_of(digits.begin(), digits.end(), IsDigit)) {
+      if (digits.empty() || !std::all_of(digits.begin(), digits.end(), Ascii_IsDigit)) {
          return false;
       }
    }

@@ -25,6 +25,7 @@
 #include "tarvex/platform/impersonation.h"
 #include "tarvex/system/exit.h"
 #include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/wait_until.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;
@@ -416,6 +417,6 @@ TEST_F(LogFilesTest, LosesNoLineHoweverRollsGo) {
                                     return file.second.ends_with(".log");
                                  }) == 1;
    };
-   EXPECT_TRUE(WaitUntil(isTidy) || WaitUntil(isTidy) || WaitUntil(isTidy));
+   EXPECT_TRUE(WaitUntil(isTidy));
    ExpectEachLineOnce(kThreads, kLines);
 }

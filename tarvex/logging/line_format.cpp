@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "tarvex/core/exception.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/logging/log_level.h"
 #include "tarvex/logging/log_settings.h"
 #include "tarvex/system/clock.h"
@@ -100,8 +101,7 @@ void AppendEscaped(std::string& out, const char* text, size_t length) {
       if (c == '\n') {
          out += "\r\n--> ";
       } else {
-         constexpr char kDigits[] = "0123456789abcdef";
-         const char escape[] = {'\\', 'x', kDigits[c >> 4], kDigits[c & 15]};
+         const char escape[] = {'\\', 'x', kLowerHexDigits[c >> 4], kLowerHexDigits[c & 15]};
          out.append(escape, sizeof escape);
       }
    }

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "tarvex/core/logger.h"
+#include "tarvex/core/string_util.h"
 #include "tarvex/lib/host/product_state.h"
 #include "tarvex/lib/log/log.h"
 #include "tarvex/system/thread.h"
@@ -74,10 +75,8 @@ Ref<Logger> FindLogger(std::string_view line) {
 }
 
 bool TellsOfFailure(std::string_view line) {
-   std::string lower(line);
-   std::transform(lower.begin(), lower.end(), lower.begin(),
-                  [](char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; });
-   return ContainsAny(lower, {"fail", "error", "incorrect ", "cannot ", " not "});
+   return ContainsAny(StringUtil::ToLower(std::string(line)),
+                      {"fail", "error", "incorrect ", "cannot ", " not "});
 }
 
 }  // namespace

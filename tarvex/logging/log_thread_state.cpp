@@ -22,24 +22,28 @@ constexpr int32_t kMaxNumberInPanic = 16;
 constexpr size_t kUsualCapacity = 2048;
 constexpr size_t kMaxKeptCapacity = 64 * 1024;
 
+// Made by the first record or context item of the thread.
+constinit thread_local LogThreadState* ownState __attribute__((tls_model("initial-exec"))) =
+      nullptr;
+
 }  // namespace
 
 LogThreadState& LogThreadState::Get() {
-   if (!threadRecord.logState) [[unlikely]] {
-      threadRecord.logState = new LogThreadState;
+   if (!ownState) [[unlikely]] {
+      ownState = new LogThreadState;
       if (!threadRecord.detached) {
          System::DetachAtThreadEnd();
       }
    }
-   return *threadRecord.logState;
+   return *ownState;
 }
 
 LogThreadState* LogThreadState::Find() {
-   return threadRecord.logState;
+   return ownState;
 }
 
 void LogThreadState::Settle() {
-   LogThreadState* const state = threadRecord.logState;
+   LogThreadState* const state = ownState;
    if (!state || state->IsBusy()) {
       return;
    }
@@ -52,7 +56,7 @@ void LogThreadState::Settle() {
 }
 
 void LogThreadState::Release() {
-   delete std::exchange(threadRecord.logState, nullptr);
+   delete std::exchange(ownState, nullptr);
 }
 
 namespace {

@@ -3,13 +3,15 @@
 #include <algorithm>
 #include <string>
 
+#include "tarvex/lib/string/ascii.h"
+
 namespace Tarvex::Service {
 
 namespace {
 
 void AppendHex(std::string& out, uint64_t value) {
    for (int shift = 60; shift >= 0; shift -= 4) {
-      out += "0123456789abcdef"[value >> shift & 15];
+      out += kLowerHexDigits[value >> shift & 15];
    }
 }
 

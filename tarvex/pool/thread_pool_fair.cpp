@@ -1,5 +1,4 @@
 #include "tarvex/pool/thread_pool_fair.h"
-#include "tarvex/pool/thread_limits.h"
 
 #include <algorithm>
 #include <boost/asio/steady_timer.hpp>
@@ -9,16 +8,19 @@
 
 #include "tarvex/core/app.h"
 #include "tarvex/core/type_name.h"
+#include "tarvex/pool/pool_thread.h"
+#include "tarvex/pool/thread_limits.h"
 #include "tarvex/pool/work_item.h"
 #include "tarvex/pool/work_queue_impl.h"
 #include "tarvex/pool/work_scope.h"
 #include "tarvex/system/clock.h"
-#include "tarvex/system/thread_record.h"
 
 namespace Tarvex::System {
 
 using Service::Logger;
 using Service::LogTo;
+
+thread_local constinit PoolThread poolThread{};
 
 namespace {
 
@@ -219,37 +221,37 @@ bool ThreadPoolFair::RunAsWorker() {
 }
 
 void ThreadPoolFair::EnlistThread() {
-   ThreadRecord& record = threadRecord;
-   if (record.enlistCount < 1) {
+   PoolThread& own = poolThread;
+   if (own.enlistCount < 1) {
       IncRef();
-      record.pool = this;
-      record.poolState = PoolState::kAttached;
-      record.enlistCount = 1;
+      own.pool = this;
+      own.state = PoolState::kAttached;
+      own.enlistCount = 1;
       _threadControl->InitThread();
       RunThreadEnlistCallbacks();
       LogTo(_logger.Get(), Logger::kInfo, "Thread enlisted");
    } else {
-      ++record.enlistCount;
+      ++own.enlistCount;
    }
-   record.poolState = PoolState::kEnlisted;
+   own.state = PoolState::kEnlisted;
 }
 
 void ThreadPoolFair::DelistThread() {
-   ThreadRecord& record = threadRecord;
-   if (record.enlistCount < 1) {
+   PoolThread& own = poolThread;
+   if (own.enlistCount < 1) {
       return;
    }
-   if (record.enlistCount == 1) {
-      record.poolState = PoolState::kLeaving;
+   if (own.enlistCount == 1) {
+      own.state = PoolState::kLeaving;
       RunThreadDelistCallbacks();
       _threadControl->ExitThread();
       LogTo(_logger.Get(), Logger::kInfo, "Thread delisted");
-      record.poolState = PoolState::kNotAttached;
-      record.enlistCount = 0;
-      std::exchange(record.pool, nullptr)->DecRef();
+      own.state = PoolState::kNotAttached;
+      own.enlistCount = 0;
+      std::exchange(own.pool, nullptr)->DecRef();
       return;
    }
-   --record.enlistCount;
+   --own.enlistCount;
 }
 
 void ThreadPoolFair::Stop() {
@@ -373,19 +375,19 @@ ThreadPoolFair* ThreadPoolFair::GetCurrent() {
 }
 
 ThreadPool* GetThreadPool() {
-   return threadRecord.pool;
+   return poolThread.pool;
 }
 
 ThreadPool* GetThreadPoolOrApps() {
-   if (threadRecord.pool) {
-      return threadRecord.pool;
+   if (poolThread.pool) {
+      return poolThread.pool;
    }
    Service::App* app = Service::GetApp();
    return app ? app->GetThreadPool() : nullptr;
 }
 
 bool IsEnlisted() {
-   return threadRecord.poolState == PoolState::kEnlisted;
+   return poolThread.state == PoolState::kEnlisted;
 }
 
 }  // namespace Tarvex::System

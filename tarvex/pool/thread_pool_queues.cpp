@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <memory>
 
+#include "tarvex/pool/pool_thread.h"
 #include "tarvex/pool/scheduled_item.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/pool/work_item.h"
 #include "tarvex/pool/work_queue_impl.h"
-#include "tarvex/system/thread_record.h"
 
 // The queues of the pool and the handles that it watches.
 namespace Tarvex::System {
@@ -99,7 +99,7 @@ WorkQueue* ThreadPoolFair::GetCurrentWorkQueue() {
    if (!IsEnlisted()) {
       throw WrongThreadException();
    }
-   return threadRecord.currentWorkQueue ? threadRecord.currentWorkQueue : _longTaskQueue.Get();
+   return poolThread.currentWorkQueue ? poolThread.currentWorkQueue : _longTaskQueue.Get();
 }
 
 void ThreadPoolFair::PostLongTask(const Functor<void>& callback) {

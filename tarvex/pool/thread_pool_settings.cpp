@@ -1,11 +1,14 @@
 #include <algorithm>
 
+#include "tarvex/config/read_setting.h"
 #include "tarvex/pool/thread_pool_fair.h"
 
 namespace Tarvex::System {
 
+using Service::FindSetting;
 using Service::Logger;
 using Service::LogTo;
+using Service::ReadSetting;
 
 namespace {
 
@@ -16,14 +19,13 @@ constexpr int64_t kDefaultStackSizeKb = 256;
 // Reads the number of workers, or derives it from a number of tasks. Either gives the other.
 void ReadThreads(Service::Config::View* view, const char* threadsKey, const char* tasksKey,
                  const ThreadPoolSettings& settings, int32_t& threads, int32_t& tasks) {
-   if (view && view->Get(threadsKey, threads)) {
+   if (const auto configured = FindSetting<int32_t>(view, threadsKey)) {
       const int64_t ratio = settings.reservationRatio;
+      threads = *configured;
       tasks = static_cast<int32_t>((int64_t{threads} - 2) * (ratio + 1) / (ratio + 2));
       return;
    }
-   if (view) {
-      view->Get(tasksKey, tasks);
-   }
+   tasks = ReadSetting(view, tasksKey, tasks);
    threads = settings.GetThreads(tasks);
 }
 
@@ -35,15 +37,12 @@ int32_t ThreadPoolSettings::GetThreads(int32_t tasks) const {
 }
 
 void ThreadPoolSettings::Read(Service::Config::View* view, Logger* logger) {
-   if (view) {
-      view->Get("ioThreads", ioThreads);
-      view->Get("reservationRatio", reservationRatio);
-      view->Get("threadNamePrefix", threadNamePrefix);
-      view->Get("ThreadStackSizeKb", stackSizeKb);
-      view->Get("catchWorkItemExceptions", catchWorkItemExceptions);
-      view->Get("initSingleThreaded", initSingleThreaded);
-   }
-   ioThreads = std::max(ioThreads, 1);
+   ioThreads = std::max(ReadSetting(view, "ioThreads", ioThreads), 1);
+   reservationRatio = ReadSetting(view, "reservationRatio", reservationRatio);
+   threadNamePrefix = ReadSetting(view, "threadNamePrefix", threadNamePrefix);
+   stackSizeKb = ReadSetting(view, "ThreadStackSizeKb", stackSizeKb);
+   catchWorkItemExceptions = ReadSetting(view, "catchWorkItemExceptions", catchWorkItemExceptions);
+   initSingleThreaded = ReadSetting(view, "initSingleThreaded", initSingleThreaded);
    if (reservationRatio < 1) {
       reservationRatio = ThreadPoolSettings().reservationRatio;
    }

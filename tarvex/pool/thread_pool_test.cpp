@@ -21,6 +21,7 @@
 #include "tarvex/pool/completion_waiter.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/system/thread_control.h"
+#include "tarvex/testing/wait_until.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;
@@ -78,13 +79,6 @@ protected:
    ThreadPool* _pool = nullptr;
 };
 
-void WaitUntil(const std::function<bool()>& condition) {
-   for (int i = 0; i < 10'000 && !condition(); ++i) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-   }
-   ASSERT_TRUE(condition());
-}
-
 }  // namespace
 
 TEST_F(ThreadPoolTest, RunsEverythingOnceWithThePostersOperationId) {
@@ -109,7 +103,7 @@ TEST_F(ThreadPoolTest, RunsEverythingOnceWithThePostersOperationId) {
    for (auto& poster : posters) {
       poster.join();
    }
-   WaitUntil([&] { return done == kPosters * kEach; });
+   EXPECT_TRUE(WaitUntil([&] { return done == kPosters * kEach; }));
    for (const auto& count : runs) {
       ASSERT_EQ(count, 1);
    }
@@ -141,7 +135,7 @@ TEST_F(ThreadPoolTest, ASerialQueueKeepsOrderUnderManyPosters) {
    for (auto& poster : posters) {
       poster.join();
    }
-   WaitUntil([&] { return done == kPosters * kEach; });
+   EXPECT_TRUE(WaitUntil([&] { return done == kPosters * kEach; }));
    EXPECT_EQ(overlaps, 0);
    EXPECT_EQ(disorder, 0);
 }
@@ -158,14 +152,14 @@ TEST_F(ThreadPoolTest, UrgentWorkGetsInWhileTasksFillThePool) {
       });
    }
    // Three of thirteen workers stay free for the two more urgent levels.
-   WaitUntil([&] { return blocked == 10; });
+   EXPECT_TRUE(WaitUntil([&] { return blocked == 10; }));
    std::atomic<bool> ran{false};
    Run(_pool->GetIoQueue(), [&] { ran = true; });
    EXPECT_TRUE(ran);
    EXPECT_EQ(blocked, 10);
    release = true;
    release.notify_all();
-   WaitUntil([&] { return left == 30; });
+   EXPECT_TRUE(WaitUntil([&] { return left == 30; }));
 }
 
 TEST_F(ThreadPoolTest, QueuesAreNamedOnceAndCompleteWhereTheySay) {
@@ -205,7 +199,7 @@ TEST_F(ThreadPoolTest, StartsThreadsWithTheFirstWorkOrTimerWhenToldTo) {
    std::atomic<bool> fired{false};
    Ref<ScheduledItem> timer;
    _pool->ScheduleLongTaskAfter([&](ScheduledItem*) { fired = true; }, 1000, timer);
-   WaitUntil([&] { return fired.load(); });
+   EXPECT_TRUE(WaitUntil([&] { return fired.load(); }));
 }
 
 TEST_F(ThreadPoolTest, GoesOnAfterAnExceptionWhenToldTo) {
@@ -275,11 +269,11 @@ TEST_F(ThreadPoolTest, SettingsAndLimits) {
    for (int i = 0; i < 18; ++i) {
       _pool->PostLongTask([&] {
          ++together;
-         WaitUntil([&] { return together == 18; });
+         EXPECT_TRUE(WaitUntil([&] { return together == 18; }));
          ++left;
       });
    }
-   WaitUntil([&] { return left == 18; });
+   EXPECT_TRUE(WaitUntil([&] { return left == 18; }));
 }
 
 TEST_F(ThreadPoolTest, HigherLimitsFreeAPoolThatIsStuck) {
@@ -293,7 +287,7 @@ TEST_F(ThreadPoolTest, HigherLimitsFreeAPoolThatIsStuck) {
          ++left;
       });
    }
-   WaitUntil([&] { return waiting == 2; });
+   EXPECT_TRUE(WaitUntil([&] { return waiting == 2; }));
    _pool->PostLongTask([&] {
       release = true;
       release.notify_all();
@@ -304,7 +298,7 @@ TEST_F(ThreadPoolTest, HigherLimitsFreeAPoolThatIsStuck) {
    _pool->GetThreadLimits(limits);
    limits.TaskMax += 5;
    _pool->SetThreadLimits(limits);
-   WaitUntil([&] { return left == 2; });
+   EXPECT_TRUE(WaitUntil([&] { return left == 2; }));
 }
 
 TEST_F(ThreadPoolTest, TimersFireOrAreCancelledNeverBoth) {
@@ -322,13 +316,13 @@ TEST_F(ThreadPoolTest, TimersFireOrAreCancelledNeverBoth) {
       cancelled += wasCancelled[i];
       EXPECT_FALSE(wasCancelled[i] && timers[i]->Cancel());
    }
-   WaitUntil([&] {
+   EXPECT_TRUE(WaitUntil([&] {
       int count = 0;
       for (const auto& one : fired) {
          count += one;
       }
       return count == kTimers - cancelled;
-   });
+   }));
    for (int i = 0; i < kTimers; ++i) {
       EXPECT_EQ(fired[i], wasCancelled[i] ? 0 : 1);
    }
@@ -384,7 +378,7 @@ TEST_F(ThreadPoolTest, WatchedHandlesRunOnceOrAreCancelled) {
    }
    signaller.join();
    for (int i = 0; i < kHandles; ++i) {
-      WaitUntil([&] { return fired[i] == (cancelled[i] ? 0 : 1); });
+      EXPECT_TRUE(WaitUntil([&] { return fired[i] == (cancelled[i] ? 0 : 1); }));
       EXPECT_FALSE(items[i]->Cancel());
    }
 }
@@ -431,7 +425,7 @@ TEST_F(ThreadPoolTest, TheMainThreadQueueRunsOnItsThreadInOrder) {
    Start();
    EXPECT_EQ(_pool->GetMainThreadQueue(), nullptr);
    std::thread host([&] { _pool->RunMainThreadQueue(); });
-   WaitUntil([&] { return _pool->GetMainThreadQueue() != nullptr; });
+   EXPECT_TRUE(WaitUntil([&] { return _pool->GetMainThreadQueue() != nullptr; }));
    std::string order;
    std::promise<std::thread::id> thread;
    for (const char name : {'a', 'b', 'c'}) {
@@ -449,18 +443,18 @@ TEST_F(ThreadPoolTest, AHostThreadLendsItself) {
    Start({{"minThreads", "1"}, {"maxThreads", "2"}});
    std::thread lent([&] { EXPECT_FALSE(_pool->RunAsWorker()); });
    WorkDispatcher& dispatcher = dynamic_cast<ThreadPoolFair*>(_pool)->GetDispatcher();
-   WaitUntil([&] { return dispatcher.GetStats().allocated == 2; });
+   EXPECT_TRUE(WaitUntil([&] { return dispatcher.GetStats().allocated == 2; }));
    std::atomic<int> together{0}, left{0};
    Ref<WorkQueue> urgent;
    _pool->GetWorkQueue("tarvexDefaultIOCompletionQueue", urgent);
    for (int i = 0; i < 2; ++i) {
       urgent->Post([&] {
          ++together;
-         WaitUntil([&] { return together == 2; });
+         EXPECT_TRUE(WaitUntil([&] { return together == 2; }));
          ++left;
       });
    }
-   WaitUntil([&] { return left == 2; });
+   EXPECT_TRUE(WaitUntil([&] { return left == 2; }));
    EXPECT_TRUE(_pool->RunAsWorker());
    _pool->Stop();
    lent.join();
@@ -486,7 +480,7 @@ TEST_F(ThreadPoolTest, StopWaitsForItsWorkersAndSaysSo) {
       running = true;
       release.wait(false);
    });
-   WaitUntil([&] { return running.load(); });
+   EXPECT_TRUE(WaitUntil([&] { return running.load(); }));
    EXPECT_FALSE(_pool->StopAndWait(10'000));
    release = true;
    release.notify_all();
@@ -654,7 +648,7 @@ TEST(ThreadPoolThreads, WorkRunsThoughSomeThreadsCannotBeStarted) {
       for (int i = 0; i < 100; ++i) {
          pool->PostLongTask([&] { ++done; });
       }
-      WaitUntil([&] { return done == 100; });
+      EXPECT_TRUE(WaitUntil([&] { return done == 100; }));
       EXPECT_TRUE(pool->StopAndWait(10'000'000));
    }
 }

@@ -4,8 +4,8 @@
 
 #include "tarvex/core/constants.h"
 #include "tarvex/core/logger.h"
+#include "tarvex/pool/pool_thread.h"
 #include "tarvex/pool/work_item.h"
-#include "tarvex/system/thread_record.h"
 
 namespace Tarvex::System {
 
@@ -23,7 +23,7 @@ WorkScope::WorkScope(const WorkItem& item) : _savedOpId(Service::GetLogContext(k
    if (const auto function = beforeItem.load(std::memory_order_relaxed)) {
       function();
    }
-   threadRecord.currentWorkQueue = item.queue.Get();
+   poolThread.currentWorkQueue = item.queue.Get();
    if (item.opId != _savedOpId) {
       Service::SetLogContext(kOpId, item.opId);
    }
@@ -34,7 +34,7 @@ WorkScope::~WorkScope() {
    if (Service::GetLogContext(kOpId) != _savedOpId) {
       Service::SetLogContext(kOpId, _savedOpId);
    }
-   threadRecord.currentWorkQueue = nullptr;
+   poolThread.currentWorkQueue = nullptr;
 }
 
 }  // namespace Tarvex::System

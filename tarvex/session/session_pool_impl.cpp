@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "tarvex/config/read_setting.h"
 #include "tarvex/core/app.h"
 #include "tarvex/core/exception.h"
 #include "tarvex/session/session_log_id.h"
@@ -22,11 +23,7 @@ int64_t GetTicketTimeout() {
    if (Service::IsAppInitialized()) {
       Ref<Service::Config::View> view;
       Service::GetApp()->GetConfig()->GetRootView(view);
-      try {
-         view->Get("tarvex/sessionTicketTimeoutSeconds", seconds);
-      } catch (const Exception& error) {
-         Service::LogDefault(Logger::kWarning, "Session tickets last %1 s: %2", seconds, &error);
-      }
+      seconds = Service::ReadSetting(view.Get(), "tarvex/sessionTicketTimeoutSeconds", seconds);
    }
    return int64_t{std::max(seconds, 1)} * 1'000'000;
 }

@@ -11,6 +11,7 @@
 #include "tarvex/session/session_mixin.h"
 #include "tarvex/session/session_tickets.h"
 #include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/wait_until.h"
 
 using namespace Tarvex;
 

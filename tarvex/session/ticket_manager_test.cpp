@@ -11,6 +11,7 @@
 #include "tarvex/core/lockable_impl.h"
 #include "tarvex/system/clock.h"
 #include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/wait_until.h"
 
 using namespace Tarvex;
 

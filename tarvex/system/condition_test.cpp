@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "tarvex/core/lockable_impl.h"
+#include "tarvex/testing/wait_until.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;
@@ -32,16 +33,13 @@ protected:
    }
 
    size_t WaitForWoken(size_t count) {
-      for (int i = 0; i < 5000; ++i) {
-         {
-            Synchronized lock(_mutex);
-            if (_woken.size() >= count) {
-               return _woken.size();
-            }
-         }
-         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      }
-      return 0;
+      size_t woken = 0;
+      const bool enough = WaitUntil([&] {
+         Synchronized lock(_mutex);
+         woken = _woken.size();
+         return woken >= count;
+      });
+      return enough ? woken : 0;
    }
 
    void TearDown() override {

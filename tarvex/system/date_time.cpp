@@ -9,6 +9,7 @@
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/reader_writer.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/platform/clock.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/system/clock.h"
@@ -36,10 +37,6 @@ char* PutMilliseconds(char* out, int32_t milliseconds) {
    return out;
 }
 
-bool IsDigit(char character) {
-   return character >= '0' && character <= '9';
-}
-
 // Reads a date text from the front. Whatever does not fit throws.
 class Parser {
 public:
@@ -64,7 +61,7 @@ public:
 
    int32_t TakeTwoDigits() {
       const char tens = TakeCharacter(), ones = TakeCharacter();
-      if (!IsDigit(tens) || !IsDigit(ones)) {
+      if (!Ascii_IsDigit(tens) || !Ascii_IsDigit(ones)) {
          throw DateTimeFormatException();
       }
       return (tens - '0') * 10 + ones - '0';
@@ -77,7 +74,7 @@ public:
          return value;
       }
       _rest.remove_prefix(1);
-      for (int32_t scale = 100'000; !_rest.empty() && IsDigit(_rest.front()); scale /= 10) {
+      for (int32_t scale = 100'000; !_rest.empty() && Ascii_IsDigit(_rest.front()); scale /= 10) {
          value += (TakeCharacter() - '0') * scale;
       }
       return value;

@@ -1,11 +1,10 @@
 #include "tarvex/system/file_impl.h"
 
-#include <cctype>
-
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/file/path.h"
 #include "tarvex/lib/file/safe_directory.h"
 #include "tarvex/lib/file/temp.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
@@ -18,8 +17,7 @@ namespace {
 
 // "X:" means the drive's root, not its current folder.
 std::string WithRoot(const std::string& path) {
-   const bool isDrive =
-         path.size() == 2 && path[1] == ':' && std::isalpha(static_cast<unsigned char>(path[0]));
+   const bool isDrive = path.size() == 2 && path[1] == ':' && Ascii_IsLetter(path[0]);
    return isDrive ? path + '\\' : path;
 }
 

@@ -1,35 +1,17 @@
 #pragma once
 
-#include <cstdint>
-
-// What the library keeps for each thread, reached without a lock and touched by its own thread
-// only.
-namespace Tarvex {
-
-namespace Service {
-class LogThreadState;
-}
-
-namespace System {
+namespace Tarvex::System {
 
 class Thread;
-class ThreadPool;
-class WorkQueue;
 class RWLockHolds;
 
-enum class PoolState : int32_t { kNotAttached = 0, kAttached = 1, kLeaving = 2, kEnlisted = 3 };
-
+// What this folder keeps for each thread, reached without a lock and touched by its own thread
+// only. Its address tells threads apart. Other folders keep what they need in variables of their
+// own, made like this one.
 struct ThreadRecord {
-   Service::LogThreadState* logState;  // made by the first record or lock of the thread
-   uint64_t stackTracerDepth;
-   ThreadPool* pool;  // holds a reference
-   int32_t enlistCount;
-   bool applicationThread;  // the thread that initialised the pool
-   PoolState poolState;
-   RWLockHolds* lockHolds;       // the reader-writer locks that the thread holds for reading
-   WorkQueue* currentWorkQueue;  // whose item the thread runs; no reference
-   Thread* thread;               // holds a reference; made on first need
-   bool detached;                // the thread has released its values
+   RWLockHolds* lockHolds;  // the reader-writer locks that the thread holds for reading
+   Thread* thread;          // holds a reference; made on first need
+   bool detached;           // the thread has released its values
 };
 
 // Zero when a thread begins. Small, so that it may stand in the part of the thread-local memory
@@ -37,8 +19,8 @@ struct ThreadRecord {
 extern thread_local constinit ThreadRecord threadRecord __attribute__((tls_model("initial-exec")));
 
 // Has the calling thread give up what its record holds when it ends: first its thread-local values,
-// then, marked as detached, its log state and the rest. Whoever puts something into the record
-// calls this.
+// then, marked as detached, its log state and the rest. Whoever puts something into the record, or
+// makes a log state, calls this.
 void DetachAtThreadEnd();
 
 // What releases the log state of a thread that detaches. Logging sets it before threads end.
@@ -46,5 +28,4 @@ void DetachAtThreadEnd();
 using LogStateRelease = void (*)();
 LogStateRelease SetLogStateRelease(LogStateRelease release);
 
-}  // namespace System
-}  // namespace Tarvex
+}  // namespace Tarvex::System

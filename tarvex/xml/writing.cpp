@@ -7,6 +7,7 @@
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/core/print_xml_node.h"
 #include "tarvex/core/string_util.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/xml/node_impl.h"
 
 namespace Tarvex::Xml {
@@ -59,8 +60,7 @@ constexpr Escapes MakeEscapes(bool isAttribute) {
    }
    for (uint8_t byte = 1; byte < 0x20; ++byte) {
       if (byte != '\t' && byte != '\n' && byte != '\r') {
-         constexpr std::string_view kDigits = "0123456789abcdef";
-         const char text[] = {'%', kDigits[byte >> 4], kDigits[byte & 15]};
+         const char text[] = {'%', kLowerHexDigits[byte >> 4], kLowerHexDigits[byte & 15]};
          set(byte, std::string_view(text, 3));
       }
    }

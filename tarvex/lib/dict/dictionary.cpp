@@ -1,5 +1,6 @@
 #include "tarvex/lib/dict/dictionary.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <limits>
@@ -8,6 +9,7 @@
 #include "tarvex/lib/memory/alloc.h"
 #include "tarvex/lib/message/message.h"
 #include "tarvex/lib/report/panic.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/string/str.h"
 #include "tarvex/lib/string/yes_no.h"
 
@@ -17,9 +19,7 @@ constexpr int32_t kTypeMask = 0xFFF;
 
 std::string LowerCase(std::string_view name) {
    std::string lower(name);
-   for (char& c : lower) {
-      c = c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c;
-   }
+   std::transform(lower.begin(), lower.end(), lower.begin(), Ascii_ToLower);
    return lower;
 }
 
@@ -212,10 +212,6 @@ const void* ConstantOf(const void* defaultValue, int32_t type) {
 }
 
 }  // namespace
-
-bool EqualIgnoringCase(std::string_view a, std::string_view b) {
-   return a.size() == b.size() && LowerCase(a) == LowerCase(b);
-}
 
 DictionaryEntry* Dictionary::Find(std::string_view name) const {
    const auto found = _byName.find(LowerCase(name));

@@ -52,8 +52,6 @@ struct Dictionary {
    void Clear();
 };
 
-bool EqualIgnoringCase(std::string_view a, std::string_view b);
-
 // Decodes what was read so far and everything that follows. Fails when the dictionary has another
 // encoding already or holds a text that is not valid in this one; it is unchanged then.
 bool SetDictionaryEncoding(Dictionary& dictionary, int32_t encoding, MsgList** messages);

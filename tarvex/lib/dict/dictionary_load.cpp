@@ -7,6 +7,7 @@
 #include "tarvex/lib/memory/secret.h"
 #include "tarvex/lib/message/message.h"
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/unicode/escape.h"
 #include "tarvex/platform/file.h"
@@ -23,8 +24,9 @@ enum class LineResult { kAccepted, kDuplicate, kFatal };
 bool IsEncodingDeclaration(std::string_view name) {
    constexpr std::string_view kNames[] = {"config.encoding", "preferences.encoding",
                                           "unitlist.encoding", "snapshot.encoding", ".encoding"};
-   return std::any_of(std::begin(kNames), std::end(kNames),
-                      [name](std::string_view other) { return EqualIgnoringCase(name, other); });
+   return std::any_of(std::begin(kNames), std::end(kNames), [name](std::string_view other) {
+      return Ascii_EqualIgnoringCase(name, other);
+   });
 }
 
 LineResult DictionaryParseReadLine(Dictionary& dictionary, std::string_view line,

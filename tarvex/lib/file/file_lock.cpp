@@ -16,6 +16,7 @@
 #include "tarvex/lib/memory/alloc.h"
 #include "tarvex/lib/message/message.h"
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/unicode/unicode.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
@@ -113,8 +114,7 @@ bool CreateForOwner(const Request& request, Create create) {
 
 bool IsProtocolName(const std::string& name) {
    return name.size() >= 6 + kSuffix.size() && strchr("DEM", name[0]) && name.ends_with(kSuffix) &&
-          std::all_of(name.begin() + 1, name.begin() + 6,
-                      [](char character) { return character >= '0' && character <= '9'; });
+          std::all_of(name.begin() + 1, name.begin() + 6, Ascii_IsDigit);
 }
 
 int FileLockRemoveLockingFile(const std::string& path) {
@@ -537,9 +537,7 @@ int FileLockNormalizePath(const char* path, std::string& normalised) {
       return kFileErrnoInvalidArgument;
    }
    std::string_view text = path;
-   bool isDrive = text.size() >= kDrive.size() &&
-                  std::equal(kDrive.begin(), kDrive.end(), text.begin(),
-                             [](char a, char b) { return tolower(a) == tolower(b); });
+   bool isDrive = Ascii_EqualIgnoringCase(text.substr(0, kDrive.size()), kDrive);
    if (!isDrive) {
       // A lock taken through one spelling must be found through every other.
       return ResolveFile(path, normalised) ? kFileErrnoNone

@@ -12,6 +12,7 @@
 #include "tarvex/lib/host/host_info.h"
 #include "tarvex/lib/host/uuid.h"
 #include "tarvex/lib/memory/alloc.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/string/base64.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
@@ -126,8 +127,7 @@ bool FileLockMachineIDMatch(const std::string& theirs) {
 std::string FileLockLocationChecksum(std::string_view lockDirectory) {
    uint32_t hash = 5381;
    for (char character : lockDirectory) {
-      bool upper = character >= 'A' && character <= 'Z';
-      hash = hash * 33 + static_cast<unsigned char>(upper ? character + ('a' - 'A') : character);
+      hash = hash * 33 + static_cast<unsigned char>(Ascii_ToLower(character));
    }
    return std::to_string(hash);
 }

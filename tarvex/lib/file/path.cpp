@@ -1,12 +1,11 @@
 #include "tarvex/lib/file/path.h"
 
-#include <strings.h>
-
 #include <cstdlib>
 #include <string>
 #include <string_view>
 
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/identity.h"
@@ -49,10 +48,10 @@ std::string ExpandReference(std::string_view name, const char* whole) {
    if (const char* value = std::getenv(variable.c_str())) {
       return value;
    }
-   if (strcasecmp(variable.c_str(), "PID") == 0) {
+   if (Ascii_EqualIgnoringCase(name, "PID")) {
       return std::to_string(GetProcessId());
    }
-   if (strcasecmp(variable.c_str(), "USER") == 0) {
+   if (Ascii_EqualIgnoringCase(name, "USER")) {
       std::string user;
       return GetUserName(GetThreadIdentity().user, user) ? user : "unknown";
    }
@@ -166,8 +165,7 @@ char* Util_GetCanonicalPath(const char* path) {
 
 char* W32Util_RobustGetLongPath(const char* path) {
    std::string_view text = TextOrEmpty(path);
-   bool hasColon =
-         text.size() > 2 && isalpha(static_cast<unsigned char>(text[0])) && text[1] == ':';
+   bool hasColon = text.size() > 2 && Ascii_IsLetter(text[0]) && text[1] == ':';
    if (text.empty() || (hasColon && !IsPathSeparator(PathForm::kDrive, text[2]))) {
       return nullptr;
    }
@@ -177,7 +175,7 @@ char* W32Util_RobustGetLongPath(const char* path) {
       return nullptr;
    }
    if (full.size() > 1 && full[1] == ':') {
-      full[0] = static_cast<char>(toupper(static_cast<unsigned char>(full[0])));
+      full[0] = Ascii_ToUpper(full[0]);
    }
    return NewText(full);
 }

@@ -12,6 +12,7 @@
 #include "tarvex/lib/memory/alloc.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/string/str.h"
 #include "tarvex/platform/host.h"
 
@@ -24,10 +25,9 @@ constexpr char kSpaced[] = "       -       ";
 constexpr char kJoined[] = "...-.-.-.-.....";
 
 std::string Format(const uint8_t bytes[kBytes], const char* separators) {
-   constexpr char kDigits[] = "0123456789abcdef";
    std::string text;
    for (size_t i = 0; i < kBytes; ++i) {
-      text += {kDigits[bytes[i] >> 4], kDigits[bytes[i] & 15]};
+      text += {kLowerHexDigits[bytes[i] >> 4], kLowerHexDigits[bytes[i] & 15]};
       if (i + 1 < kBytes && separators[i] != '.') {
          text += separators[i];
       }

@@ -12,6 +12,7 @@
 #include "tarvex/lib/lock/guard.h"
 #include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/lib/log/log.h"
+#include "tarvex/testing/wait_until.h"
 
 using namespace std::chrono_literals;
 
@@ -29,16 +30,6 @@ auto OnOtherThread(Body body) {
    decltype(body()) result;
    std::thread([&] { result = body(); }).join();
    return result;
-}
-
-bool Eventually(const std::function<bool()>& condition) {
-   for (int i = 0; i < 5000; ++i) {
-      if (condition()) {
-         return true;
-      }
-      std::this_thread::sleep_for(1ms);
-   }
-   return false;
 }
 
 int LiveLocks() {
@@ -185,7 +176,7 @@ TEST(MXUser, WaitGivesUpEveryLevelAndRestoresIt) {
       MXUser_AcquireRecLock(lock);
       MXUser_AcquireRecLock(lock);
    });
-   EXPECT_TRUE(Eventually([&] {
+   EXPECT_TRUE(WaitUntil([&] {
       const MXUserRecGuard guard(lock);
       return waiting;
    }));

@@ -5,6 +5,7 @@
 
 #include "tarvex/lib/memory/alloc.h"
 #include "tarvex/lib/report/panic.h"
+#include "tarvex/lib/string/ascii.h"
 
 namespace {
 
@@ -15,19 +16,6 @@ struct Entry {
 };
 
 constexpr uint32_t kKeyKind = 7;
-
-uint8_t LowerCase(char c) {
-   return static_cast<uint8_t>(c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c);
-}
-
-bool EqualIgnoringCase(const char* a, const char* b) {
-   for (; LowerCase(*a) == LowerCase(*b); ++a, ++b) {
-      if (*a == '\0') {
-         return true;
-      }
-   }
-   return false;
-}
 
 }  // namespace
 
@@ -52,7 +40,7 @@ struct HashTable {
             break;
          case kHashTextKeyNoCase:
             for (auto* p = static_cast<const char*>(key); *p != '\0'; ++p) {
-               hash = std::rotl(hash ^ LowerCase(*p), 5);
+               hash = std::rotl(hash ^ static_cast<uint8_t>(Ascii_ToLower(*p)), 5);
             }
             break;
          case kHashIntegerKey: {
@@ -75,7 +63,8 @@ struct HashTable {
          case kHashTextKey:
             return strcmp(static_cast<const char*>(a), static_cast<const char*>(b)) == 0;
          case kHashTextKeyNoCase:
-            return EqualIgnoringCase(static_cast<const char*>(a), static_cast<const char*>(b));
+            return Ascii_EqualIgnoringCase(static_cast<const char*>(a),
+                                           static_cast<const char*>(b));
          default:
             return a == b;
       }

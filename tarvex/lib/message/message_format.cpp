@@ -9,6 +9,7 @@
 #include "tarvex/lib/message/message.h"
 #include "tarvex/lib/message/message_id.h"
 #include "tarvex/lib/report/panic.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/string/format.h"
 #include "tarvex/lib/string/str.h"
 #include "tarvex/lib/unicode/codeset.h"
@@ -18,15 +19,11 @@ namespace {
 constexpr int32_t kMalformed = -2;
 constexpr uint32_t kLargestNumber = 0xCCCCCCC;
 
-bool IsDigit(char c) {
-   return c >= '0' && c <= '9';
-}
-
 // Reads digits at the front of the text. False when the number is too large.
 bool ReadNumber(std::string_view& text, uint32_t& number) {
    number = 0;
    bool fits = true;
-   for (; !text.empty() && IsDigit(text.front()); text.remove_prefix(1)) {
+   for (; !text.empty() && Ascii_IsDigit(text.front()); text.remove_prefix(1)) {
       fits = fits && number <= kLargestNumber / 10;
       number = fits ? number * 10 + (text.front() - '0') : 0;
    }

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <vector>
 
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/string/format_conversion.h"
 #include "tarvex/lib/string/format_output.h"
 
@@ -133,7 +134,7 @@ private:
 // Numbers too large for any text stop at INT_MAX, which then fails as a text too long.
 int ReadNumber(const char*& p) {
    int number = 0;
-   for (; *p >= '0' && *p <= '9'; ++p) {
+   for (; Ascii_IsDigit(*p); ++p) {
       if (__builtin_mul_overflow(number, 10, &number) ||
           __builtin_add_overflow(number, *p - '0', &number)) {
          number = INT_MAX;

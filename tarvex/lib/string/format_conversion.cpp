@@ -10,6 +10,7 @@
 #include <memory>
 #include <string_view>
 
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/string/format_number.h"
 #include "tarvex/lib/string/str.h"
 #include "tarvex/platform/numeric_locale.h"
@@ -57,9 +58,6 @@ Type ArgumentType(const Conversion& c) {
 }
 
 namespace {
-
-constexpr char kLowerDigits[] = "0123456789abcdef";
-constexpr char kUpperDigits[] = "0123456789ABCDEF";
 
 // What stands between the blanks of a field, in this order.
 struct Field {
@@ -134,14 +132,14 @@ void WriteInteger(BsdFmt_Output& out, Conversion c, const BsdFmt_Argument& argum
       value = number < 0 ? -value : value;
    }
    int base = 10;
-   const char* digitTable = kLowerDigits;
+   const char* digitTable = kLowerHexDigits;
    switch (c.letter) {
       case 'o':
       case 'O':
          base = 8;
          break;
       case 'X':
-         digitTable = kUpperDigits;
+         digitTable = kUpperHexDigits;
          [[fallthrough]];
       case 'x':
          base = 16;
@@ -152,7 +150,7 @@ void WriteInteger(BsdFmt_Output& out, Conversion c, const BsdFmt_Argument& argum
          break;
       case 'p':
          base = 16;
-         digitTable = kUpperDigits;
+         digitTable = kUpperHexDigits;
          value = reinterpret_cast<uintptr_t>(argument.pointer);
          break;
    }
@@ -182,7 +180,7 @@ void WriteInteger(BsdFmt_Output& out, Conversion c, const BsdFmt_Argument& argum
 
 void UpperCase(char* text, size_t length) {
    for (size_t i = 0; i < length; ++i) {
-      text[i] = text[i] >= 'a' && text[i] <= 'z' ? static_cast<char>(text[i] - 32) : text[i];
+      text[i] = Ascii_ToUpper(text[i]);
    }
 }
 

@@ -1,14 +1,15 @@
 #include "tarvex/lib/string/yes_no.h"
 
 #include <algorithm>
-#include <cstring>
 #include <initializer_list>
+
+#include "tarvex/lib/string/ascii.h"
 
 namespace {
 
 bool IsOneOf(const char* text, std::initializer_list<const char*> words) {
    return std::any_of(words.begin(), words.end(),
-                      [text](const char* word) { return strcasecmp(text, word) == 0; });
+                      [text](const char* word) { return Ascii_EqualIgnoringCase(text, word); });
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/unicode/encoding_table.h"
 #include "tarvex/lib/unicode/unicode.h"
@@ -14,10 +15,8 @@ namespace {
 std::string LettersAndDigits(std::string_view name) {
    std::string reduced;
    for (const char c : name) {
-      if (c >= 'A' && c <= 'Z') {
-         reduced += static_cast<char>(c | 0x20);
-      } else if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9')) {
-         reduced += c;
+      if (Ascii_IsLetter(c) || Ascii_IsDigit(c)) {
+         reduced += Ascii_ToLower(c);
       }
    }
    return reduced;

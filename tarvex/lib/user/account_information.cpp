@@ -9,6 +9,7 @@
 #include "tarvex/lib/memory/alloc.h"
 #include "tarvex/lib/memory/secret.h"
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/user/protected_data.h"
 #include "tarvex/platform/error.h"
@@ -42,10 +43,9 @@ std::string SettingName(const std::string& entry) {
    }
    uint8_t digest[kSha256Size];
    SHA256Digest(entry.data(), entry.size(), digest);
-   constexpr char kDigits[] = "0123456789abcdef";
    std::string name = "sha256:";
    for (unsigned char byte : digest) {
-      name += {kDigits[byte >> 4], kDigits[byte & 15]};
+      name += {kLowerHexDigits[byte >> 4], kLowerHexDigits[byte & 15]};
    }
    return name;
 }
