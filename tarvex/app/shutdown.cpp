@@ -37,7 +37,7 @@ bool BeginToEnd() {
       if (other == self || !Platform::IsMainThread()) {
          return false;
       }
-      Platform::SleepMilliseconds(10);
+      Platform::Sleep(std::chrono::milliseconds(10));
       other = 0;
    }
    return true;

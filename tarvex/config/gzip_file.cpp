@@ -37,7 +37,7 @@ const char* ZlibErrorText(int code) {
 [[noreturn]] void ThrowZlibError(const char* what, const std::string& path, int code) {
    const std::string message = StringUtil::StrCat(what, " ", path);
    if (code == Z_ERRNO) {
-      throw SystemException(Platform::ErrorFromErrno(errno), message);
+      throw SystemException(Platform::ErrorFromErrno(Platform::Errno::Last()), message);
    }
    throw FileIOException(path, StringUtil::StrCat(message, " Zlib error ", ZlibErrorText(code)));
 }

@@ -225,8 +225,8 @@ bool WritePanicDump() {
       if (other == 0 || other == Platform::ThreadId()) {
          return other == 0;
       }
-      Platform::ExtendTimeLimit(GetPanicDumpPreparationSeconds());
-      Platform::SleepMilliseconds(10);
+      Platform::ExtendTimeLimit(GetPanicDumpPreparationTime());
+      Platform::Sleep(std::chrono::milliseconds(10));
    }
    return false;
 }
@@ -239,9 +239,10 @@ void WriteEmergencyDump() {
    }
 }
 
-int32_t GetPanicDumpPreparationSeconds() {
+std::chrono::seconds GetPanicDumpPreparationTime() {
    // The roller may compress the dump before this one.
-   return GetSettings().compression == CompressionType::kCompressOlder ? 60 : 5;
+   return std::chrono::seconds(GetSettings().compression == CompressionType::kCompressOlder ? 60
+                                                                                            : 5);
 }
 
 void SetErrorLocation(const std::string& baseName, const std::string& directory) {

@@ -31,9 +31,9 @@ bool StartCrashWatcher(const std::string& watcherPath, const std::string& dumpPa
       return false;
    }
    // Long enough for one that is called the wrong way to say so.
-   constexpr int64_t kMilliseconds = 100;
+   constexpr std::chrono::milliseconds kTimeout{100};
    int32_t exitCode;
-   if (Platform::WaitForProcess(id, kMilliseconds, exitCode)) {
+   if (Platform::WaitForProcess(id, kTimeout, exitCode)) {
       Service::LogDefault(Logger::kWarning, "crashhandler.cpp: watcher exited with exit code %1",
                           exitCode);
    }

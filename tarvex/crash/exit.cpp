@@ -28,11 +28,12 @@ namespace Tarvex {
 namespace {
 
 using Service::Logger;
+using namespace std::chrono_literals;
 
 constexpr int32_t kPanicExitCode = 255;
-constexpr int32_t kExitHandlerSeconds = 10;
-constexpr int32_t kLongestDumpSeconds = 600;
-constexpr int32_t kFlushSeconds = 2;
+constexpr std::chrono::seconds kExitHandlerTime{10};
+constexpr std::chrono::seconds kLongestDumpTime{600};
+constexpr std::chrono::seconds kFlushTime{2};
 
 // Never destroyed: the process may end at any time.
 std::function<void()>& ExitHandler() {
@@ -56,13 +57,6 @@ void FlushOutput() {
    std::_Exit(kPanicExitCode);
 }
 
-// For a thread that finds another one ending the process.
-void WaitForEnd(int32_t seconds) {
-   for (int32_t i = 0; i < seconds * 10; ++i) {
-      Platform::SleepMilliseconds(100);
-   }
-}
-
 // Once in the process's life. A handler that ends the process itself passes through.
 void RunExitHandler() {
    static constinit std::atomic<uint32_t> runner{0};
@@ -71,8 +65,8 @@ void RunExitHandler() {
    uint32_t other = 0;
    if (!runner.compare_exchange_strong(other, self)) {
       // The other thread comes to its end, or is stuck.
-      for (int32_t i = 0; i < kExitHandlerSeconds * 10 && other != self && !hasRun; ++i) {
-         Platform::SleepMilliseconds(100);
+      for (auto left = kExitHandlerTime / 100ms; left > 0 && other != self && !hasRun; --left) {
+         Platform::Sleep(100ms);
       }
       return;
    }
@@ -145,7 +139,7 @@ public:
    [[noreturn]] static void GoOn() {
       while (sNext < std::size(kSteps)) {
          const Step& step = kSteps[sNext++];
-         Platform::SetTimeLimit(step.seconds, OnTimeLimit);
+         Platform::SetTimeLimit(step.limit, OnTimeLimit);
          try {
             step.run();
          } catch (...) {
@@ -160,7 +154,7 @@ public:
 private:
    struct Step {
       void (*run)();
-      int32_t seconds;
+      std::chrono::seconds limit;
    };
    static const Step kSteps[6];
 
@@ -185,7 +179,7 @@ private:
 
    static void Dump() {
       if (!sWasStuck) {
-         Platform::ExtendTimeLimit(System::GetPanicDumpPreparationSeconds());
+         Platform::ExtendTimeLimit(System::GetPanicDumpPreparationTime());
          sHasDumped = System::WritePanicDump();
       }
    }
@@ -215,8 +209,8 @@ constinit bool PanicSequence::sHasDumped = false;
 constinit std::atomic<bool> PanicSequence::sDumpIsOver{false};
 
 constexpr PanicSequence::Step PanicSequence::kSteps[] = {
-      {TakeFaults, 1},        {Prepare, 2}, {Dump, 5},
-      {DumpWithoutMemory, 5}, {Tell, 5},    {System::TerminateAfterExitHook, 1},
+      {TakeFaults, 1s},        {Prepare, 2s}, {Dump, 5s},
+      {DumpWithoutMemory, 5s}, {Tell, 5s},    {System::TerminateAfterExitHook, 1s},
 };
 
 // Whoever panics while the process is panicking leaves the rest to the first thread.
@@ -225,12 +219,12 @@ constexpr PanicSequence::Step PanicSequence::kSteps[] = {
    if (!again) {
       again = true;
       Announce(report);
-      for (int32_t i = 0; i < kLongestDumpSeconds * 100 && !PanicSequence::IsDumpOver(); ++i) {
-         Platform::SleepMilliseconds(10);
+      for (auto left = kLongestDumpTime / 10ms; left > 0 && !PanicSequence::IsDumpOver(); --left) {
+         Platform::Sleep(10ms);
       }
       Log(report);
    }
-   WaitForEnd(kExitHandlerSeconds * 3);
+   Platform::Sleep(kExitHandlerTime * 3);  // the first thread ends the process
    EndAtOnce();
 }
 
@@ -287,7 +281,7 @@ int32_t GiveWayToPanic(int32_t code) {
       return code;
    }
    if (panics != Platform::ThreadId()) {
-      WaitForEnd(kLongestDumpSeconds);
+      Platform::Sleep(kLongestDumpTime);  // that thread ends the process
    }
    return kPanicExitCode;
 }
@@ -316,14 +310,14 @@ void QuickExit(int32_t code) {
    // The system keeps 8 bits of a code: 256 would read as success.
    orderlyExitCode = code >= 0 && code <= 255 ? code : 255;
    // Another thread may hold the output or the log, stuck because nobody reads it any more.
-   Platform::SetTimeLimit(kFlushSeconds, EndInOrder);
+   Platform::SetTimeLimit(kFlushTime, EndInOrder);
    FlushOutput();
    CloseLog();
    EndInOrder();
 }
 
 void TerminateAfterExitHook() {
-   Platform::SetTimeLimit(kExitHandlerSeconds, EndAtOnce);
+   Platform::SetTimeLimit(kExitHandlerTime, EndAtOnce);
    RunExitHandler();
    Service::FinishLogInPanic();
    EndAtOnce();
@@ -345,7 +339,7 @@ void OutOfMemoryHandler() {
       static constexpr char kMessage[] = "Unable to allocate memory";
       std::free(reserve.exchange(nullptr));
       // The log may belong to a thread that waits below.
-      Platform::SetTimeLimit(kFlushSeconds, [] { PanicExit(kMessage); });
+      Platform::SetTimeLimit(kFlushTime, [] { PanicExit(kMessage); });
       Service::LogDefault(Logger::kError, "%1", kMessage);
       PanicExit(kMessage);
    }
@@ -353,7 +347,7 @@ void OutOfMemoryHandler() {
       throw std::bad_alloc();
    }
    for (;;) {
-      Platform::SleepMilliseconds(1000);
+      Platform::Sleep(1s);
    }
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdint>
+#include <chrono>
 
 // Core dumps for a panic (core_dump.h).
 namespace Tarvex::System {
@@ -11,6 +11,6 @@ namespace Tarvex::System {
 bool WritePanicDump();
 void WriteEmergencyDump();
 // How long a panic may take until the first has begun to write.
-int32_t GetPanicDumpPreparationSeconds();
+std::chrono::seconds GetPanicDumpPreparationTime();
 
 }  // namespace Tarvex::System

@@ -11,7 +11,7 @@ namespace Tarvex::Service {
 
 namespace {
 
-constexpr int64_t kPatience = 3'000'000;
+constexpr std::chrono::seconds kPatience{3};
 constexpr std::string_view kGap = "\r\nLines are missing here: nobody read them\r\n";
 
 // A pipe takes that much without anything of other programs in between.
@@ -31,7 +31,7 @@ bool WriteInPieces(std::string_view text) {
 }  // namespace
 
 void ConsoleLogWriter::Write(const char* data, int32_t length) {
-   if ((!_isStuck || Platform::WriteOutputInTime(kGap.data(), kGap.size(), 0)) &&
+   if ((!_isStuck || Platform::WriteOutputInTime(kGap.data(), kGap.size(), {})) &&
        WriteInPieces({data, static_cast<size_t>(length)})) {
       _isStuck = false;
       return;

@@ -118,13 +118,12 @@ size_t FindCut(std::string_view text, size_t room) {
 }
 
 void LinePrefix::AppendTime(std::string& out) {
-   constexpr uint64_t kSecond = 10'000'000;
-   constexpr uint64_t kSecondsFrom1601To1970 = 11'644'473'600;
-   const uint64_t now = System::Get100NsTime();
-   const uint64_t second = now / kSecond;
+   using namespace std::chrono;
+   const auto now = floor<milliseconds>(system_clock::now());
+   const auto second = floor<seconds>(now);
    if (second != _second) {
-      const System::DateTime time = System::DateTimeFromUtc(
-            static_cast<int64_t>(second - kSecondsFrom1601To1970) * 1'000'000, true);
+      const System::DateTime time =
+            System::DateTimeFromUtc(microseconds(second.time_since_epoch()).count(), true);
       char date[16];
       char clock[16];
       time.ToShortStringDate(date, sizeof date);
@@ -133,7 +132,7 @@ void LinePrefix::AppendTime(std::string& out) {
       _zoneText = time.ToShortStringBias();
       _second = second;
    }
-   const auto milliseconds = static_cast<int32_t>(now % kSecond / 10'000);
+   const auto milliseconds = static_cast<int32_t>((now - second).count());
    const char digits[] = {static_cast<char>('0' + milliseconds / 100),
                           static_cast<char>('0' + milliseconds / 10 % 10),
                           static_cast<char>('0' + milliseconds % 10)};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -41,7 +42,7 @@ private:
    void AppendTime(std::string& out);
    void MakeThreadTexts(const LogLineSettings& settings);
 
-   uint64_t _second = 0;
+   std::chrono::sys_seconds _second = std::chrono::sys_seconds::min();
    std::string _secondText;  // 2024-05-06T12:00:00.
    std::string _zoneText;
 

@@ -45,7 +45,7 @@ public:
       if (panicWrites.fetch_add(1) & kNoMorePanicWrites) {
          panicWrites.fetch_sub(1);
          for (;;) {
-            Platform::SleepMilliseconds(1000);
+            Platform::Sleep(std::chrono::seconds(1));
          }
       }
    }
@@ -212,7 +212,7 @@ void FinishLogInPanic() {
    panicWrites.fetch_or(kNoMorePanicWrites);
    // This thread may itself have failed while it was writing.
    for (int32_t i = 0; i < 1000 && panicWrites != kNoMorePanicWrites; ++i) {
-      Platform::SleepMilliseconds(1);
+      Platform::Sleep(std::chrono::milliseconds(1));
    }
 }
 

@@ -55,7 +55,7 @@ int32_t ReadEntry(const std::string& path, const std::string& account, ShadowEnt
    SecretBuffer buffer(kLongestEntry);
    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path.c_str(), "re"), fclose);
    if (!file) {
-      return errno == EACCES ? kErrorPrivilegeNotHeld : ErrorFromErrno(errno);
+      return errno == EACCES ? kErrorPrivilegeNotHeld : ErrorFromErrno(Errno::Last());
    }
    setvbuf(file.get(), fileBuffer.bytes.data(), _IOFBF, fileBuffer.bytes.size());
    spwd record;

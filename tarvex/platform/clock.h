@@ -1,27 +1,32 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <ctime>
 
-#include "tarvex/api.h"
-
+// What the clocks of std::chrono leave open.
 namespace Tarvex::Platform {
 
-// Nanoseconds since 1970-01-01T00:00:00Z by the machine's clock, which may be set.
-int64_t WallClockNanoseconds();
-// Nanoseconds of a clock that never goes back.
-TARVEX_API int64_t MonotonicNanoseconds();
+// Published times of files and of the machine's clock count from 1601-01-01T00:00:00Z.
+constexpr std::chrono::seconds kFrom1601To1970{11'644'473'600};
 
-// The process's time on the processors, in microseconds.
-void GetProcessorTime(int64_t& user, int64_t& kernel);
+// An instant in their unit, 100 nanoseconds.
+constexpr uint64_t To100NsFrom1601(std::chrono::system_clock::time_point time) {
+   using Unit = std::chrono::duration<int64_t, std::ratio<1, 10'000'000>>;
+   return std::chrono::duration_cast<Unit>(time.time_since_epoch()).count() +
+          Unit(kFrom1601To1970).count();
+}
+
+// The process's time on the processors.
+void GetProcessorTime(std::chrono::microseconds& user, std::chrono::microseconds& kernel);
 
 struct CivilTime {
    std::tm fields;
-   int32_t secondsEastOfUtc;
+   std::chrono::seconds eastOfUtc;
 };
 
 // The calendar time of an instant in the machine's time zone, or in UTC. False when the calendar
 // does not reach it.
-bool ToCivilTime(int64_t seconds, bool local, CivilTime& time);
+bool ToCivilTime(std::chrono::sys_seconds instant, bool local, CivilTime& time);
 
 }  // namespace Tarvex::Platform

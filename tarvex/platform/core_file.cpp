@@ -34,7 +34,7 @@ constexpr bool kSanitized = true;  // they own the signals, and terabytes of add
 constexpr bool kSanitized = false;
 #endif
 
-constexpr int32_t kStallSeconds = 20;
+constexpr std::chrono::seconds kLongestStall{20};
 
 int32_t CurrentThread() {
    return static_cast<int32_t>(syscall(SYS_gettid));
@@ -257,38 +257,38 @@ pid_t CopyProcess() {
       syscall(SYS_close_range, 0, descriptor - 1, 0);
    }
    syscall(SYS_close_range, descriptor + 1, ~0u, 0);
-   const int error = WriteCoreImage(descriptor, processId, threads, threadCount);
-   syscall(SYS_exit_group, std::min(error, 255));
+   const Errno error = WriteCoreImage(descriptor, processId, threads, threadCount);
+   syscall(SYS_exit_group, std::min(error.value, 255));
    __builtin_unreachable();
 }
 
-// Returns 0 or an errno value.
-int WaitForCopy(pid_t copy, int descriptor) {
+Errno WaitForCopy(pid_t copy, int descriptor) {
    off_t size = -1;
-   for (int32_t waited = 0; waited < kStallSeconds * 100; ++waited) {
+   constexpr std::chrono::milliseconds kPause{10};
+   for (auto waited = kPause.zero(); waited < kLongestStall; waited += kPause) {
       int status;
       const pid_t ended = waitpid(copy, &status, __WALL | WNOHANG);
       if (ended == copy) {
-         return WIFEXITED(status) ? WEXITSTATUS(status) : EFAULT;
+         return {WIFEXITED(status) ? WEXITSTATUS(status) : EFAULT};
       }
       if (ended < 0 && errno != EINTR) {
-         return errno;
+         return Errno::Last();
       }
       struct stat file;
       if (fstat(descriptor, &file) == 0 && file.st_size != size) {
          size = file.st_size;
-         waited = 0;
-         ExtendTimeLimit(2 * kStallSeconds);
+         waited = kPause.zero();
+         ExtendTimeLimit(2 * kLongestStall);
       }
-      const struct timespec pause { 0, 10'000'000 };
+      const struct timespec pause { 0, std::chrono::nanoseconds(kPause).count() };
       nanosleep(&pause, nullptr);
    }
    kill(copy, SIGKILL);
-   return ETIMEDOUT;
+   return {ETIMEDOUT};
 }
 
 // Not inlined, so that the registers belong to a frame that stays.
-__attribute__((noinline)) int WriteProcess(int descriptor) {
+__attribute__((noinline)) Errno WriteProcess(int descriptor) {
    ucontext_t context;
    getcontext(&context);
    const pid_t processId = getpid();
@@ -370,9 +370,9 @@ bool WriteCoreFile(int32_t descriptor) {
       return Fail(kSanitized ? kErrorNotSupported : kErrorSharingViolation);
    }
    fchmod(descriptor, 0600);
-   const int error = WriteProcess(descriptor);
+   const Errno error = WriteProcess(descriptor);
    writing.clear();
-   if (error != 0) {
+   if (error) {
       RemoveOpenFile(descriptor);
       return Fail(ErrorFromErrno(error));
    }

@@ -207,25 +207,25 @@ public:
    }
 
    void Flush() {
-      for (size_t done = 0; done < _used && _error == 0;) {
+      for (size_t done = 0; done < _used && !_error;) {
          const ssize_t length = pwrite(_descriptor, _buffer + done, _used - done, _position);
          if (length > 0) {
             done += length;
             _position += length;
          } else if (errno != EINTR) {
-            _error = errno;
+            _error = Errno::Last();
          }
       }
       _used = 0;
    }
 
    uint64_t GetPosition() const { return _position + _used; }
-   int GetError() const { return _error; }
+   Errno GetError() const { return _error; }
 
 private:
    const int _descriptor;
    uint64_t _position;
-   int _error = 0;
+   Errno _error;
    size_t _used = 0;
    char _buffer[8 * 1024];
 };
@@ -354,7 +354,7 @@ void AddHeaders(Output& output, uint64_t notesStart, uint64_t notesEnd, uint64_t
 }
 
 // Leaves a gap in the file where memory cannot be read, as past the end of a mapped file.
-int WriteMemory(int descriptor, uint64_t position, uint64_t address, uint64_t size) {
+Errno WriteMemory(int descriptor, uint64_t position, uint64_t address, uint64_t size) {
    constexpr uint64_t kPart = 16 * 1024 * 1024;  // whoever waits sees progress
    while (size > 0) {
       const void* const memory = reinterpret_cast<const void*>(address);
@@ -366,13 +366,13 @@ int WriteMemory(int descriptor, uint64_t position, uint64_t address, uint64_t si
          length = std::min(size, kPage - address % kPage);
       }
       if (length <= 0) {
-         return length < 0 ? errno : EIO;
+         return length < 0 ? Errno::Last() : Errno{EIO};
       }
       position += length;
       address += length;
       size -= length;
    }
-   return 0;
+   return {};
 }
 
 bool IsZero(const uint64_t* page, uint64_t size) {
@@ -414,7 +414,7 @@ void Trim(Region& region, int pageMap) {
    }
 }
 
-int WriteUsedPages(int descriptor, int pageMap, uint64_t position, const Region& region) {
+Errno WriteUsedPages(int descriptor, int pageMap, uint64_t position, const Region& region) {
    const uint64_t pageSize = sysconf(_SC_PAGESIZE);
    uint64_t used[512];
    const uint64_t end = region.start + region.dumpSize;
@@ -427,37 +427,38 @@ int WriteUsedPages(int descriptor, int pageMap, uint64_t position, const Region&
             ++last;
          }
          const uint64_t start = address + first * pageSize;
-         const int error = WriteMemory(descriptor, position + (start - region.start), start,
-                                       (last - first) * pageSize);
-         if (error != 0) {
+         const Errno error = WriteMemory(descriptor, position + (start - region.start), start,
+                                         (last - first) * pageSize);
+         if (error) {
             return error;
          }
          first = last;
       }
       address += count * pageSize;
    }
-   return 0;
+   return {};
 }
 
-int WriteRegions(int descriptor, int pageMap, uint64_t position) {
+Errno WriteRegions(int descriptor, int pageMap, uint64_t position) {
    for (size_t i = 0; i < regionCount; ++i) {
       const Region& region = regions[i];
-      const int error = region.sparse && region.dumpSize > 0
-                              ? WriteUsedPages(descriptor, pageMap, position, region)
-                              : WriteMemory(descriptor, position, region.start, region.dumpSize);
-      if (error != 0) {
+      const Errno error = region.sparse && region.dumpSize > 0
+                                ? WriteUsedPages(descriptor, pageMap, position, region)
+                                : WriteMemory(descriptor, position, region.start, region.dumpSize);
+      if (error) {
          return error;
       }
       position += region.dumpSize;
    }
    // What ends in a gap needs its length.
-   return ftruncate(descriptor, position) == 0 ? 0 : errno;
+   return ftruncate(descriptor, position) == 0 ? Errno{} : Errno::Last();
 }
 
-int Write(int descriptor, int32_t processId, const ThreadRegisters* threads, int32_t threadCount) {
+Errno Write(int descriptor, int32_t processId, const ThreadRegisters* threads,
+            int32_t threadCount) {
    ReadRegions();
    if (regionCount == 0) {
-      return ENODATA;
+      return {ENODATA};
    }
    const File pageMap("/proc/self/pagemap");
    for (size_t i = 0; i < regionCount; ++i) {
@@ -481,14 +482,14 @@ int Write(int descriptor, int32_t processId, const ThreadRegisters* threads, int
    Output headers(descriptor, 0);
    AddHeaders(headers, notesStart, notesEnd, dataStart);
    headers.Flush();
-   const int error = notes.GetError() != 0 ? notes.GetError() : headers.GetError();
-   return error != 0 ? error : WriteRegions(descriptor, pageMap.Get(), dataStart);
+   const Errno error = notes.GetError() ? notes.GetError() : headers.GetError();
+   return error ? error : WriteRegions(descriptor, pageMap.Get(), dataStart);
 }
 
 }  // namespace
 
-int WriteCoreImage(int descriptor, int32_t processId, const ThreadRegisters* threads,
-                   int32_t threadCount) {
+Errno WriteCoreImage(int descriptor, int32_t processId, const ThreadRegisters* threads,
+                     int32_t threadCount) {
    regionCount = 0;
    namesUsed = 1;
    lastName = 0;

@@ -1,6 +1,5 @@
 #include "tarvex/platform/error.h"
 
-#include <cerrno>
 #include <cstring>
 
 namespace Tarvex::Platform {
@@ -79,8 +78,8 @@ void SetLastError(int32_t error) {
    lastError = error;
 }
 
-int32_t ErrorFromErrno(int code) {
-   switch (code) {
+int32_t ErrorFromErrno(Errno error) {
+   switch (error.value) {
       case 0:
          return kErrorNone;
       case ENOENT:
@@ -136,14 +135,14 @@ int32_t ErrorFromErrno(int code) {
       case ENOPROTOOPT:
       case EAFNOSUPPORT:
       case ETIMEDOUT:
-         return ErrorFromSocketErrno(code);
+         return ErrorFromSocketErrno(error);
       default:
-         return kFirstUnmapped + code;
+         return kFirstUnmapped + error.value;
    }
 }
 
-int32_t ErrorFromSocketErrno(int code) {
-   switch (code) {
+int32_t ErrorFromSocketErrno(Errno error) {
+   switch (error.value) {
       case EINTR:
          return kErrorSocketInterrupted;
       case EBADF:
@@ -167,7 +166,7 @@ int32_t ErrorFromSocketErrno(int code) {
       case ECONNREFUSED:
          return kErrorConnectionRefused;
       default:
-         return ErrorFromErrno(code);
+         return ErrorFromErrno(error);
    }
 }
 
@@ -177,7 +176,7 @@ bool Fail(int32_t error) {
 }
 
 bool FailFromErrno() {
-   return Fail(ErrorFromErrno(errno));
+   return Fail(ErrorFromErrno(Errno::Last()));
 }
 
 std::string ErrorText(int32_t error) {

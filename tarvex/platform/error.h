@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cerrno>
 #include <cstdint>
 #include <string>
 
@@ -68,12 +69,20 @@ enum Error : int32_t {
 TARVEX_API int32_t GetLastError();
 TARVEX_API void SetLastError(int32_t error);
 
-// The model's number for an errno value. What the table does not hold keeps no meaning across
-// systems and becomes 20000 + errno, which ErrorText still explains.
-TARVEX_API int32_t ErrorFromErrno(int code);
+// A number of the system below: a type of its own, so that it cannot pass for one of the model's.
+struct Errno {
+   static Errno Last() { return {errno}; }
+   explicit operator bool() const { return value != 0; }
+
+   int value = 0;
+};
+
+// The model's number for it. What the table does not hold keeps no meaning across systems and
+// becomes 20000 + errno, which ErrorText still explains.
+TARVEX_API int32_t ErrorFromErrno(Errno error);
 
 // The same for an error of a socket operation, which has numbers of its own.
-TARVEX_API int32_t ErrorFromSocketErrno(int code);
+TARVEX_API int32_t ErrorFromSocketErrno(Errno error);
 
 // Sets the last error from errno and returns false, so that a failing function can end with it.
 TARVEX_API bool FailFromErrno();

@@ -8,11 +8,11 @@
 using namespace Tarvex::Platform;
 
 TEST(Error, NumbersDependOnWhetherASocketFailed) {
-   EXPECT_EQ(ErrorFromErrno(EINVAL), 87);
-   EXPECT_EQ(ErrorFromSocketErrno(EINVAL), 10022);
-   EXPECT_EQ(ErrorFromErrno(EPIPE), 109);
-   EXPECT_EQ(ErrorFromSocketErrno(EPIPE), 10054);
-   EXPECT_NE(ErrorText(ErrorFromErrno(ELOOP)), "");
+   EXPECT_EQ(ErrorFromErrno({EINVAL}), 87);
+   EXPECT_EQ(ErrorFromSocketErrno({EINVAL}), 10022);
+   EXPECT_EQ(ErrorFromErrno({EPIPE}), 109);
+   EXPECT_EQ(ErrorFromSocketErrno({EPIPE}), 10054);
+   EXPECT_NE(ErrorText(ErrorFromErrno({ELOOP})), "");
 }
 
 TEST(Error, LastErrorBelongsToOneThread) {

@@ -19,11 +19,12 @@ constexpr int64_t kNanosecondsPerSecond = 1'000'000'000;
 // it.
 const int kSpins = std::thread::hardware_concurrency() > 1 ? 100 : 0;
 
-timespec TimeAfter(int64_t microseconds) {
+timespec TimeAfter(std::chrono::microseconds timeout) {
+   using namespace std::chrono;
    timespec time;
    clock_gettime(CLOCK_MONOTONIC, &time);
-   time.tv_sec += microseconds / 1'000'000;
-   time.tv_nsec += microseconds % 1'000'000 * 1000;
+   time.tv_sec += duration_cast<seconds>(timeout).count();
+   time.tv_nsec += nanoseconds(timeout % seconds(1)).count();
    if (time.tv_nsec >= kNanosecondsPerSecond) {
       time.tv_nsec -= kNanosecondsPerSecond;
       ++time.tv_sec;
@@ -45,24 +46,25 @@ void Event::Set() {
    }
 }
 
-bool Event::Wait(int64_t timeout) {
-   if (timeout != 0) {
+bool Event::Wait(std::chrono::microseconds timeout) {
+   constexpr std::chrono::microseconds kNone{0};
+   if (timeout != kNone) {
       for (int i = 0; i < kSpins && !IsSet(); ++i) {
          SpinPause();
       }
    }
-   if (IsSet() || timeout == 0) {
+   if (IsSet() || timeout == kNone) {
       return IsSet();
    }
    timespec deadline;
-   if (timeout > 0) {
+   if (timeout > kNone) {
       deadline = TimeAfter(timeout);
    }
    uint32_t clear = kClear;
    _state.compare_exchange_strong(clear, kAwaited, std::memory_order_acquire);
    const int error = errno;
    while (!IsSet()) {
-      if (Futex(&_state, FUTEX_WAIT_BITSET, kAwaited, timeout > 0 ? &deadline : nullptr) != 0 &&
+      if (Futex(&_state, FUTEX_WAIT_BITSET, kAwaited, timeout > kNone ? &deadline : nullptr) != 0 &&
           errno == ETIMEDOUT) {
          uint32_t awaited = kAwaited;
          _state.compare_exchange_strong(awaited, kClear, std::memory_order_acquire);

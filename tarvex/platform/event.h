@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 
 // What one thread sleeps on until another one wakes it.
@@ -16,9 +17,9 @@ public:
 
    void Set();
    bool IsSet() const { return _state.load(std::memory_order_acquire) == kSet; }
-   void Wait() { Wait(-1); }
-   // Microseconds; negative for no limit. Returns whether the event is set.
-   bool Wait(int64_t timeout);
+   void Wait() { Wait(std::chrono::microseconds(-1)); }
+   // Negative for no limit. Returns whether the event is set.
+   bool Wait(std::chrono::microseconds timeout);
 
 private:
    enum State : uint32_t { kClear = 0, kSet = 1, kAwaited = 2 };

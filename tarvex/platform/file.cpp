@@ -182,8 +182,9 @@ FileType TypeFromMode(uint32_t mode) {
    }
 }
 
-int64_t Nanoseconds(const struct statx_timestamp& time) {
-   return time.tv_sec * 1'000'000'000 + time.tv_nsec;
+std::chrono::system_clock::time_point ToTimePoint(const struct statx_timestamp& time) {
+   return std::chrono::sys_seconds(std::chrono::seconds(time.tv_sec)) +
+          std::chrono::nanoseconds(time.tv_nsec);
 }
 
 void FillStatus(const struct statx& from, FileStatus& status) {
@@ -195,9 +196,9 @@ void FillStatus(const struct statx& from, FileStatus& status) {
    status.device = makedev(from.stx_dev_major, from.stx_dev_minor);
    status.inode = from.stx_ino;
    status.links = from.stx_nlink;
-   status.accessed = Nanoseconds(from.stx_atime);
-   status.modified = Nanoseconds(from.stx_mtime);
-   status.created = Nanoseconds(from.stx_mask & STATX_BTIME ? from.stx_btime : from.stx_ctime);
+   status.accessed = ToTimePoint(from.stx_atime);
+   status.modified = ToTimePoint(from.stx_mtime);
+   status.created = ToTimePoint(from.stx_mask & STATX_BTIME ? from.stx_btime : from.stx_ctime);
 }
 
 // Whether the path lies on a file system of one of these kinds.

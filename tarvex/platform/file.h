@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -96,11 +97,10 @@ struct FileStatus {
    uint64_t device;
    uint64_t inode;
    uint64_t links;
-   // Nanoseconds since 1970. A file system that keeps no creation time gives that of the last
-   // change.
-   int64_t accessed;
-   int64_t modified;
-   int64_t created;
+   std::chrono::system_clock::time_point accessed;
+   std::chrono::system_clock::time_point modified;
+   // That of the last change where a file system keeps no creation time.
+   std::chrono::system_clock::time_point created;
 };
 
 TARVEX_API bool GetFileStatus(const std::string& path, FileStatus& status, bool followLink = true);

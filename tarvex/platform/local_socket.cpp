@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <climits>
 #include <cstring>
 
@@ -20,15 +19,15 @@ namespace {
 
 class Deadline {
 public:
-   explicit Deadline(int32_t timeout)
-         : _end(std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout)) {}
+   explicit Deadline(std::chrono::milliseconds timeout)
+         : _end(std::chrono::steady_clock::now() + timeout) {}
 
    // Whether the descriptor became ready in time.
    bool Wait(int descriptor, bool forWriting) const {
       using namespace std::chrono;
-      const int64_t left = duration_cast<microseconds>(_end - steady_clock::now()).count();
+      const auto left = duration_cast<microseconds>(_end - steady_clock::now());
       Watched watched{descriptor, forWriting, false};
-      const int32_t ready = WaitForDescriptors(&watched, 1, std::max<int64_t>(left, 0));
+      const int32_t ready = WaitForDescriptors(&watched, 1, std::max(left, microseconds::zero()));
       return ready > 0 || (ready == 0 && Fail(kErrorWaitTimeout));
    }
 
@@ -85,7 +84,8 @@ ssize_t Send(int descriptor, const char* buffer, size_t length) {
 
 }  // namespace
 
-FileDescriptor ConnectLocalSocket(const std::string& path, int32_t timeout) {
+FileDescriptor ConnectLocalSocket(const std::string& path, std::chrono::milliseconds timeout) {
+   using namespace std::chrono;
    sockaddr_un address{};
    address.sun_family = AF_UNIX;
    if (path.size() >= sizeof address.sun_path) {
@@ -95,7 +95,8 @@ FileDescriptor ConnectLocalSocket(const std::string& path, int32_t timeout) {
    memcpy(address.sun_path, path.data(), path.size());
    FileDescriptor socket(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0));
    // Connecting waits for a place in the listener's queue, as long as sending may take.
-   const timeval limit{timeout / 1000, timeout % 1000 * 1000};
+   const timeval limit{duration_cast<seconds>(timeout).count(),
+                       microseconds(timeout % seconds(1)).count()};
    if (!socket || setsockopt(socket.Get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit) != 0) {
       FailFromErrno();
       return {};
@@ -131,8 +132,8 @@ bool GetPeerUser(int socket, uint32_t& user) {
    return true;
 }
 
-bool ReadWithin(int descriptor, void* buffer, size_t length, int32_t timeout, size_t& done,
-                FileDescriptor* passed) {
+bool ReadWithin(int descriptor, void* buffer, size_t length, std::chrono::milliseconds timeout,
+                size_t& done, FileDescriptor* passed) {
    const Deadline deadline(timeout);
    FileDescriptor received;
    done = 0;
@@ -155,7 +156,8 @@ bool ReadWithin(int descriptor, void* buffer, size_t length, int32_t timeout, si
    return false;
 }
 
-bool WriteWithin(int descriptor, const void* buffer, size_t length, int32_t timeout, size_t& done) {
+bool WriteWithin(int descriptor, const void* buffer, size_t length,
+                 std::chrono::milliseconds timeout, size_t& done) {
    const Deadline deadline(timeout);
    done = 0;
    while (done < length) {

@@ -19,7 +19,7 @@ bool MayRetryInPanic() {
       return false;
    }
    retries.fetch_sub(1, std::memory_order_relaxed);
-   SleepMilliseconds(1);
+   Sleep(std::chrono::milliseconds(1));
    return true;
 }
 

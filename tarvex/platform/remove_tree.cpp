@@ -18,8 +18,8 @@ namespace {
 // into the top folder first.
 class TreeRemover {
 public:
-   // 0, or the errno of the first failure.
-   int Remove(const std::string& native);
+   // The first failure, if any.
+   Errno Remove(const std::string& native);
 
 private:
    static constexpr size_t kMostLevels = 32;
@@ -36,21 +36,21 @@ private:
    bool Enter(int parent, const std::string& name);
    bool MoveUp(int parent, const std::string& name);
    void Leave();
-   void Note(int error) { _failure = _failure ? _failure : error; }
+   void Note(Errno error) { _failure = _failure ? _failure : error; }
 
    std::vector<Level> _levels;
    unsigned _nextName = 0;
    bool _hasMovedUp = false;
-   int _failure = 0;
+   Errno _failure;
 };
 
-int TreeRemover::Remove(const std::string& native) {
+Errno TreeRemover::Remove(const std::string& native) {
    RemoveEntry(AT_FDCWD, native);
    while (!_levels.empty()) {
       errno = 0;
       const dirent* entry = readdir(_levels.back().stream.get());
       if (!entry) {
-         Note(errno);
+         Note(Errno::Last());
          Leave();
          continue;
       }
@@ -66,11 +66,11 @@ void TreeRemover::RemoveEntry(int parent, const std::string& name) {
    if (unlinkat(parent, name.c_str(), 0) == 0 || errno == ENOENT) {
       return;
    }
-   const int error = errno;
+   const Errno error = Errno::Last();
    // Somebody else may remove it at the same time.
    if (unlinkat(parent, name.c_str(), AT_REMOVEDIR) != 0 && !MoveUp(parent, name) &&
        !Enter(parent, name) && errno != ENOENT) {
-      Note(error == EISDIR ? errno : error);
+      Note(error.value == EISDIR ? Errno::Last() : error);
    }
 }
 
@@ -110,7 +110,7 @@ void TreeRemover::Leave() {
    _levels.pop_back();
    const int parent = _levels.empty() ? AT_FDCWD : _levels.back().Descriptor();
    if (unlinkat(parent, name.c_str(), AT_REMOVEDIR) != 0 && errno != ENOENT) {
-      Note(errno);
+      Note(Errno::Last());
    }
 }
 
@@ -121,8 +121,8 @@ bool RemoveTree(const std::string& path) {
    if (!ToNativePath(StripPathSeparators(path), native)) {
       return false;
    }
-   const int failure = TreeRemover().Remove(native);
-   return failure == 0 || Fail(ErrorFromErrno(failure));
+   const Errno failure = TreeRemover().Remove(native);
+   return !failure || Fail(ErrorFromErrno(failure));
 }
 
 }  // namespace Tarvex::Platform

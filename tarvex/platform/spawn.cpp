@@ -8,7 +8,6 @@
 
 #include <cerrno>
 
-#include "tarvex/platform/clock.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/impersonation.h"
@@ -107,21 +106,23 @@ int32_t SpawnProcess(const SpawnRequest& request) {
          request.environment ? ToPointers(*request.environment) : std::vector<char*>();
    pid_t id;
    const ProcessIdentityScope asProcess;
-   const int error =
-         posix_spawnp(&id, program.c_str(), actions.Get(), Attributes().Get(), arguments.data(),
-                      request.environment ? environment.data() : environ);
-   if (error != 0) {
+   const Errno error{posix_spawnp(&id, program.c_str(), actions.Get(), Attributes().Get(),
+                                  arguments.data(),
+                                  request.environment ? environment.data() : environ)};
+   if (error) {
       Fail(ErrorFromErrno(error));
       return -1;
    }
    return id;
 }
 
-bool WaitForProcess(int32_t id, int64_t milliseconds, int32_t& exitCode) {
-   const int64_t start = MonotonicNanoseconds();
+bool WaitForProcess(int32_t id, std::chrono::milliseconds timeout, int32_t& exitCode) {
+   using std::chrono::steady_clock;
+   const bool isLimited = timeout >= timeout.zero();
+   const auto start = steady_clock::now();
    for (;;) {
       int status;
-      const pid_t ended = waitpid(id, &status, milliseconds < 0 ? 0 : WNOHANG);
+      const pid_t ended = waitpid(id, &status, isLimited ? WNOHANG : 0);
       if (ended == id) {
          exitCode = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
          return true;
@@ -129,11 +130,11 @@ bool WaitForProcess(int32_t id, int64_t milliseconds, int32_t& exitCode) {
       if (ended < 0 && errno != EINTR) {
          return FailFromErrno();
       }
-      if (milliseconds >= 0) {
-         if (MonotonicNanoseconds() - start >= milliseconds * 1'000'000) {
+      if (isLimited) {
+         if (steady_clock::now() - start >= timeout) {
             return Fail(kErrorTimeout);
          }
-         SleepMilliseconds(5);
+         Sleep(std::chrono::milliseconds(5));
       }
    }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -25,9 +26,9 @@ struct SpawnRequest {
 // Returns the process's id; -1 when it cannot be started, a missing program included.
 TARVEX_API int32_t SpawnProcess(const SpawnRequest& request);
 
-// Waits for a child to end, at most so many milliseconds (negative: no limit). True when it has
+// Waits for a child to end, at most so long (negative: no limit). True when it has
 // ended; that is told once. `exitCode` is 128 and the signal's number for a child that a signal has
 // ended.
-TARVEX_API bool WaitForProcess(int32_t id, int64_t milliseconds, int32_t& exitCode);
+TARVEX_API bool WaitForProcess(int32_t id, std::chrono::milliseconds timeout, int32_t& exitCode);
 
 }  // namespace Tarvex::Platform

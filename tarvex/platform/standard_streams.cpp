@@ -27,7 +27,7 @@ void SecureStandardStreams() {
    }
 }
 
-bool WriteOutputInTime(const void* buffer, size_t length, int64_t patience) {
+bool WriteOutputInTime(const void* buffer, size_t length, std::chrono::microseconds patience) {
    // A pipe that is ready takes a piece of this size at once. A terminal may not; writes that don't
    // wait need an opening of their own, since this one is shared with other programs.
    constexpr size_t kPieceSize = 4096;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 
@@ -11,8 +12,7 @@ namespace Tarvex::Platform {
 // unless the host handles that signal itself; programs that SpawnProcess starts are as usual.
 void SecureStandardStreams();
 
-// Writes to standard output, but gives up (error 1460) when its reader takes nothing for so many
-// microseconds.
-bool WriteOutputInTime(const void* buffer, size_t length, int64_t patience);
+// Writes to standard output, but gives up (error 1460) when its reader takes nothing for so long.
+bool WriteOutputInTime(const void* buffer, size_t length, std::chrono::microseconds patience);
 
 }  // namespace Tarvex::Platform

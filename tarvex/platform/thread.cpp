@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <memory>
 #include <system_error>
 #include <thread>
@@ -62,11 +61,11 @@ void YieldThread() {
    sched_yield();
 }
 
-void SleepMilliseconds(uint32_t milliseconds) {
-   if (milliseconds == 0) {
+void Sleep(std::chrono::milliseconds time) {
+   if (time <= time.zero()) {
       YieldThread();
    } else {
-      std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+      std::this_thread::sleep_for(time);
    }
 }
 
@@ -78,9 +77,9 @@ bool StartThread(std::function<void()> function, size_t stackSize) {
    pthread_attr_setstacksize(&attributes, std::max(stackSize, kLeastStackSize));
    pthread_t thread;
    const ProcessIdentityScope asProcess;  // a new thread is who its creator is
-   const int error = pthread_create(&thread, &attributes, RunThread, argument.get());
+   const Errno error{pthread_create(&thread, &attributes, RunThread, argument.get())};
    pthread_attr_destroy(&attributes);
-   if (error != 0) {
+   if (error) {
       return Fail(ErrorFromErrno(error));
    }
    argument.release();

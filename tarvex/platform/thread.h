@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -19,8 +20,8 @@ bool IsMainThread();
 // Gives up the rest of the time slice.
 void YieldThread();
 
-// Sleeps at least this long; 0 yields.
-void SleepMilliseconds(uint32_t milliseconds);
+// Sleeps at least this long; without a time it yields.
+void Sleep(std::chrono::milliseconds time);
 
 // Runs the function on a new thread that nobody needs to join. However small a stack is asked for,
 // it has 512 KB. It is the process itself, also when its creator impersonates a user. The function

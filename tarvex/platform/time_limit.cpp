@@ -25,7 +25,7 @@ void OnAlarm(int, siginfo_t* info, void*) {
 
 }  // namespace
 
-void SetTimeLimit(int32_t seconds, void (*function)()) {
+void SetTimeLimit(std::chrono::seconds limit, void (*function)()) {
    struct sigaction action {};
    action.sa_sigaction = OnAlarm;
    // What the function does may get stuck as well, and set a limit against it.
@@ -47,13 +47,13 @@ void SetTimeLimit(int32_t seconds, void (*function)()) {
    if (syscall(SYS_timer_create, CLOCK_MONOTONIC, &event, &timer) != 0) {
       timer = kNoTimer;
    }
-   ExtendTimeLimit(seconds);
+   ExtendTimeLimit(limit);
 }
 
-void ExtendTimeLimit(int32_t seconds) {
+void ExtendTimeLimit(std::chrono::seconds limit) {
    if (timer != kNoTimer) {
       struct itimerspec time {};
-      time.it_value.tv_sec = seconds;
+      time.it_value.tv_sec = limit.count();
       syscall(SYS_timer_settime, timer, 0, &time, nullptr);
    }
 }

@@ -6,15 +6,15 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <vector>
 
 #include "tarvex/platform/error.h"
 
 namespace Tarvex::Platform {
 
-int32_t WaitForDescriptors(Watched* watched, int32_t count, int64_t timeout) {
+int32_t WaitForDescriptors(Watched* watched, int32_t count, std::chrono::microseconds timeout) {
    using namespace std::chrono;
+   const bool isLimited = timeout >= microseconds::zero();
    std::vector<pollfd> entries(count);
    for (int32_t i = 0; i < count; ++i) {
       if (watched[i].descriptor < 0) {  // the system would take no notice of it
@@ -26,16 +26,16 @@ int32_t WaitForDescriptors(Watched* watched, int32_t count, int64_t timeout) {
    }
    // The clock counts nanoseconds, in which the longest times do not fit.
    constexpr microseconds kCentury = hours(24 * 36525);
-   const auto deadline = steady_clock::now() + std::min(microseconds(timeout), kCentury);
+   const auto deadline = steady_clock::now() + std::min(timeout, kCentury);
    int found;
    do {
       timespec left;
-      if (timeout >= 0) {
+      if (isLimited) {
          const auto rest = std::max(deadline - steady_clock::now(), steady_clock::duration::zero());
          left.tv_sec = duration_cast<seconds>(rest).count();
          left.tv_nsec = duration_cast<nanoseconds>(rest % seconds(1)).count();
       }
-      found = ppoll(entries.data(), entries.size(), timeout >= 0 ? &left : nullptr, nullptr);
+      found = ppoll(entries.data(), entries.size(), isLimited ? &left : nullptr, nullptr);
    } while (found < 0 && errno == EINTR);
    if (found < 0) {
       FailFromErrno();

@@ -105,7 +105,7 @@ void PollContainer::DropBroken(const std::vector<Ref<PollableItem>>& items) {
       }
    }
    if (!found) {
-      Platform::SleepMilliseconds(100);  // it is not about a handle, and may pass
+      Platform::Sleep(std::chrono::milliseconds(100));  // it is not about a handle, and may pass
    }
 }
 

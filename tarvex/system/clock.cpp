@@ -1,17 +1,32 @@
 #include "tarvex/system/clock.h"
 
+#include <chrono>
+
 #include "tarvex/lib/host/host_info.h"
 #include "tarvex/platform/clock.h"
 
 namespace Tarvex::System {
 
+using std::chrono::duration_cast;
+using std::chrono::microseconds;
+using std::chrono::steady_clock;
+using std::chrono::system_clock;
+
+namespace {
+
+DateTime Now(bool local) {
+   return DateTimeFromUtc(
+         duration_cast<microseconds>(system_clock::now().time_since_epoch()).count(), local);
+}
+
+}  // namespace
+
 uint64_t Get100NsTime() {
-   constexpr uint64_t kFrom1601To1970 = 116'444'736'000'000'000;
-   return kFrom1601To1970 + static_cast<uint64_t>(Platform::WallClockNanoseconds() / 100);
+   return Platform::To100NsFrom1601(system_clock::now());
 }
 
 int64_t GetMonotonicTime() {
-   return Platform::MonotonicNanoseconds() / 1000;
+   return duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
 uint64_t GetRealTime() {
@@ -19,15 +34,18 @@ uint64_t GetRealTime() {
 }
 
 void GetCpuTime(int64_t& user, int64_t& kernel) {
-   Platform::GetProcessorTime(user, kernel);
+   microseconds userTime, kernelTime;
+   Platform::GetProcessorTime(userTime, kernelTime);
+   user = userTime.count();
+   kernel = kernelTime.count();
 }
 
 DateTime GetLocalDateTime() {
-   return DateTimeFromUtc(Platform::WallClockNanoseconds() / 1000, true);
+   return Now(true);
 }
 
 DateTime GetUtcDateTime() {
-   return DateTimeFromUtc(Platform::WallClockNanoseconds() / 1000, false);
+   return Now(false);
 }
 
 }  // namespace Tarvex::System

@@ -18,7 +18,8 @@ bool ConditionWin32::TimedWait(LockableObject* mutex, int64_t timeout) {
    BothLocks locks{_guard, mutex};
    locks.lock();
    // The system waits in whole milliseconds.
-   const bool signalled = _waiting.Wait(locks, timeout < 0 ? -1 : timeout / 1000 * 1000);
+   const bool signalled =
+         _waiting.Wait(locks, std::chrono::milliseconds(timeout < 0 ? -1 : timeout / 1000));
    _guard.unlock();
    mutex->Lock();
    return signalled;

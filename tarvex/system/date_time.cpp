@@ -150,9 +150,10 @@ DateTime::DateTime(const std::string& text) : _isDst(false) {
 }
 
 DateTime::DateTime(int64_t microseconds, bool local) {
+   const std::chrono::sys_seconds instant(
+         std::chrono::seconds(microseconds / kMicrosecondsPerSecond));
    Platform::CivilTime time;
-   if (microseconds < 0 ||
-       !Platform::ToCivilTime(microseconds / kMicrosecondsPerSecond, local, time)) {
+   if (microseconds < 0 || !Platform::ToCivilTime(instant, local, time)) {
       throw InvalidArgumentException();
    }
    const int32_t year = time.fields.tm_year + 1900;
@@ -166,7 +167,7 @@ DateTime::DateTime(int64_t microseconds, bool local) {
    _second = static_cast<int8_t>(time.fields.tm_sec);
    _millisecond = static_cast<int16_t>(microseconds % kMicrosecondsPerSecond / 1000);
    _microsecond = static_cast<int16_t>(microseconds % 1000);
-   _bias = static_cast<int16_t>(-time.secondsEastOfUtc / 60);
+   _bias = static_cast<int16_t>(-time.eastOfUtc / std::chrono::minutes(1));
    _isDst = local && time.fields.tm_isdst > 0;
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdint>
+#include <chrono>
 
 #include "tarvex/platform/event.h"
 
@@ -15,9 +15,9 @@ public:
    EventWaitQueue(const EventWaitQueue&) = delete;
    EventWaitQueue& operator=(const EventWaitQueue&) = delete;
 
-   // Microseconds, negative for no limit. False when the time has passed without a signal.
+   // Negative for no limit. False when the time has passed without a signal.
    template <typename Lock>
-   bool Wait(Lock& lock, int64_t timeout) {
+   bool Wait(Lock& lock, std::chrono::microseconds timeout) {
       Waiter self;
       Append(&self);
       lock.unlock();

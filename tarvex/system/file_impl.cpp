@@ -73,9 +73,11 @@ int64_t FileImpl::GetSize() {
 
 void FileImpl::GetModificationTime(DateTime& out) {
    Platform::FileStatus status;
-   const int64_t seconds =
-         Platform::GetFileStatus(_fullPath, status) ? status.modified / 1'000'000'000 : 0;
-   out = DateTimeFromUtc(seconds * 1'000'000, true);
+   std::chrono::seconds modified{0};
+   if (Platform::GetFileStatus(_fullPath, status)) {
+      modified = duration_cast<std::chrono::seconds>(status.modified.time_since_epoch());
+   }
+   out = DateTimeFromUtc(std::chrono::microseconds(modified).count(), true);
 }
 
 bool FileImpl::RemoveFile() {

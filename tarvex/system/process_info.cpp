@@ -24,7 +24,7 @@ std::string GetCurrentWorkingDirectory() {
    std::error_code error;
    const std::filesystem::path path = std::filesystem::current_path(error);
    if (error) {
-      throw SystemException(Platform::ErrorFromErrno(error.value()));
+      throw SystemException(Platform::ErrorFromErrno({error.value()}));
    }
    return path;
 }
@@ -38,7 +38,7 @@ void SetCurrentWorkingDirectory(const std::string& path) {
    std::error_code error;
    std::filesystem::current_path(native, error);
    if (error) {
-      throw SystemException(Platform::ErrorFromErrno(error.value()));
+      throw SystemException(Platform::ErrorFromErrno({error.value()}));
    }
 }
 

@@ -132,7 +132,8 @@ void ThreadControlWin32::WaitForHandles(const std::vector<WaitEntry>& entries,
    for (const WaitEntry& entry : entries) {
       watched.push_back({entry.handle, entry.kind == 2, false});
    }
-   if (Platform::WaitForDescriptors(watched.data(), static_cast<int32_t>(watched.size()), -1) < 0) {
+   if (Platform::WaitForDescriptors(watched.data(), static_cast<int32_t>(watched.size()),
+                                    std::chrono::microseconds(-1)) < 0) {
       ThrowLastSystemError();
    }
    signalled.clear();

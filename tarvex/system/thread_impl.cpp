@@ -1,6 +1,5 @@
 #include "tarvex/system/thread_impl.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "tarvex/core/exception.h"
@@ -14,8 +13,7 @@
 namespace Tarvex::System {
 
 void ThreadWin32::Sleep(int64_t microseconds) {
-   Platform::SleepMilliseconds(
-         static_cast<uint32_t>(std::clamp<int64_t>(microseconds / 1000, 0, UINT32_MAX)));
+   Platform::Sleep(std::chrono::milliseconds(microseconds / 1000));
 }
 
 void ThreadWin32::WaitForHandle(int32_t handle) {
@@ -24,7 +22,8 @@ void ThreadWin32::WaitForHandle(int32_t handle) {
 
 void ThreadWin32::WaitForHandle(int32_t handle, int64_t timeout) {
    Platform::Watched watched{handle, false, false};
-   const int32_t ready = Platform::WaitForDescriptors(&watched, 1, timeout);
+   const int32_t ready =
+         Platform::WaitForDescriptors(&watched, 1, std::chrono::microseconds(timeout));
    if (ready < 0) {
       ThrowLastSystemError();
    }

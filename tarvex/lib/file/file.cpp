@@ -9,6 +9,7 @@
 #include "tarvex/lib/lock/thread_util.h"
 #include "tarvex/lib/log/error_text.h"
 #include "tarvex/lib/report/report.h"
+#include "tarvex/platform/clock.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/path.h"
@@ -20,7 +21,6 @@ namespace {
 
 constexpr uint32_t kShortestRetrySleep = 10;
 constexpr uint32_t kLongestRetrySleep = 100;
-constexpr uint64_t kSecondsFrom1601To1970 = 11'644'473'600;
 
 struct ErrorPair {
    int32_t error;
@@ -99,10 +99,6 @@ int RetryOnPath(const char* function, const char* path, uint32_t retryTime, Oper
    return Finish(function, path, retryTime, Retry(retryTime, operation));
 }
 
-uint64_t SystemTime(int64_t nanoseconds) {
-   return nanoseconds / 100 + kSecondsFrom1601To1970 * 10'000'000;
-}
-
 }  // namespace
 
 int FileMapErrorToErrno(const char* function, int32_t error) {
@@ -171,9 +167,9 @@ int FileAttributesRetry(const char* path, uint32_t retryTime, FileData* data) {
    FileStatus status;
    int32_t error = Retry(retryTime, [&] { return GetFileStatus(path, status); });
    if (error == kErrorNone && data) {
-      data->accessTime = SystemTime(status.accessed);
-      data->creationTime = SystemTime(status.created);
-      data->writeTime = SystemTime(status.modified);
+      data->accessTime = To100NsFrom1601(status.accessed);
+      data->creationTime = To100NsFrom1601(status.created);
+      data->writeTime = To100NsFrom1601(status.modified);
       data->size = status.size;
       data->type = status.type == FileType::kDirectory;
       data->mode = (status.mode & 0222 ? 0666 : 0444) | (data->type ? 0111 : 0);

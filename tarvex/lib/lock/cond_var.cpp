@@ -41,7 +41,7 @@ void MXUserWaitCondVar(const MXUserHeader* lock, MXUserLockCore* core, MXUserCon
             static_cast<void*>(condVar), condVar->lock->name);
    }
    // The caller tests its condition again and comes back: let others run meanwhile.
-   Tarvex::Platform::SleepMilliseconds(1);
+   Tarvex::Platform::Sleep(std::chrono::milliseconds(1));
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ void Util_SleepMicroseconds(int32_t count) {
    const auto deadline = steady_clock::now() + duration;
    auto left = ceil<milliseconds>(duration);
    do {
-      Tarvex::Platform::SleepMilliseconds(static_cast<uint32_t>(left.count()));
+      Tarvex::Platform::Sleep(left);
       left = ceil<milliseconds>(deadline - steady_clock::now());
    } while (left.count() > 0);
 }

@@ -1,7 +1,6 @@
 #include "tarvex/lib/user/authorization_service.h"
 
 #include <algorithm>
-#include <climits>
 #include <string>
 
 #include "tarvex/lib/dict/preference.h"
@@ -30,8 +29,8 @@ constexpr uint32_t kOpenExisting = 3;
 constexpr uint32_t kDeleteOnClose = 0x04000000;
 constexpr uint32_t kWriteThrough = 0x80000000;
 constexpr uint32_t kSequentialScan = 0x08000000;
-constexpr int32_t kConnectTimeout = 5'000;
-constexpr int32_t kExchangeTimeout = 90'000;
+constexpr std::chrono::seconds kConnectTimeout{5};
+constexpr std::chrono::seconds kExchangeTimeout{90};
 constexpr size_t kLongestMessage = 499;
 
 bool CheckArguments(uint32_t shareMode, uint32_t disposition, uint32_t flags) {
@@ -199,7 +198,7 @@ bool W32Util_ReadFileTimeout(int64_t handle, void* buffer, uint32_t count, uint3
                              uint32_t timeout) {
    size_t done;
    const bool succeeded = ReadWithin(static_cast<int>(handle), buffer, count,
-                                     std::min<uint32_t>(timeout, INT_MAX), done);
+                                     std::chrono::milliseconds(timeout), done);
    *transferred = static_cast<uint32_t>(done);
    return succeeded;
 }
@@ -208,7 +207,7 @@ bool W32Util_WriteFileTimeout(int64_t handle, const void* buffer, uint32_t count
                               uint32_t* transferred, uint32_t timeout) {
    size_t done;
    const bool succeeded = WriteWithin(static_cast<int>(handle), buffer, count,
-                                      std::min<uint32_t>(timeout, INT_MAX), done);
+                                      std::chrono::milliseconds(timeout), done);
    *transferred = static_cast<uint32_t>(done);
    return succeeded;
 }
