@@ -1,9 +1,12 @@
 # The commands of this project. Each is thin: the work is in CMake, CTest and scripts/.
 
-.PHONY: run test sanitize bench format
+.PHONY: run lint test sanitize bench format
 
 run:
 	@scripts/run
+
+lint:
+	@scripts/lint
 
 test:
 	@scripts/test

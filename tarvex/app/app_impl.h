@@ -29,7 +29,6 @@ private:
    std::atomic<T*> _object{nullptr};
 };
 
-// The lock guards the registry and the plugins.
 class AppImpl final : public System::LockableObjectImpl, public virtual App {
 public:
    AppImpl();
@@ -81,9 +80,10 @@ private:
    LastingRef<ChannelManager> _channelManager;
    LastingRef<System::ThreadPool> _threadPool;
    LastingRef<SessionPool> _sessionPool;
-   std::map<std::string, Ref<Object>> _objects;
-   PluginMap _plugins;
-   std::vector<Ref<Plugin>> _loadedPlugins;  // in the order of loading
+   std::map<std::string, Ref<Object>> _objects TARVEX_GUARDED_BY(this);
+   PluginMap _plugins TARVEX_GUARDED_BY(this);
+   // In the order of loading. Only for the thread that loads and starts them.
+   std::vector<Ref<Plugin>> _loadedPlugins;
 };
 
 }  // namespace Tarvex::Service

@@ -71,8 +71,8 @@ public:
    }
 
    // What to call with the message; null when the reader is closed or younger than the message.
-   // The lock is held.
    Callback GetCallback(const Message& message) const {
+      const Synchronized lock(_manager);
       return message.generation >= _generation ? _callback : nullptr;
    }
 
@@ -86,8 +86,8 @@ protected:
 
 private:
    const uint64_t _generation;
-   std::vector<Ref<ReaderImpl>>& _siblings;  // in the queue
-   Callback _callback;                       // null once closed
+   std::vector<Ref<ReaderImpl>>& _siblings;         // in the queue
+   Callback _callback TARVEX_GUARDED_BY(_manager);  // null once closed
 };
 
 class ChannelManager::TreeReaderImpl : public ReaderImpl {
@@ -116,7 +116,7 @@ private:
    // Nobody can write any more.
    void FinalDecRef() override { Close(); }
 
-   bool _closed = false;
+   bool _closed TARVEX_GUARDED_BY(_manager) = false;
 };
 
 ChannelManager::ChannelManager() = default;
@@ -292,11 +292,7 @@ void ChannelManager::Deliver(Queue* queue) {
 }
 
 void ChannelManager::Deliver(ReaderImpl* reader, const Message& message) {
-   ReaderImpl::Callback callback;
-   {
-      const Synchronized lock(this);
-      callback = reader->GetCallback(message);
-   }
+   const ReaderImpl::Callback callback = reader->GetCallback(message);
    if (!callback) {
       return;
    }

@@ -35,23 +35,24 @@ private:
    class WriterImpl;
    struct Message;
 
-   // The lock is held for these.
-   Queue* GetQueue(const std::string& name);
+   Queue* GetQueue(const std::string& name) TARVEX_REQUIRES(this);
    // The channels that exist above this one, the nearest first.
-   std::vector<Queue*> GetQueuesAbove(const Queue* queue) const;
+   std::vector<Queue*> GetQueuesAbove(const Queue* queue) const TARVEX_REQUIRES(this);
    // Drops what nobody could receive. True when the delivery of the queue must be started.
-   bool Post(Queue* queue, Object* object, bool propagated);
-   void EndDelivery(Queue* queue);
-   void RemoveIfUnused(const Queue* queue);
+   bool Post(Queue* queue, Object* object, bool propagated) TARVEX_REQUIRES(this);
+   void EndDelivery(Queue* queue) TARVEX_REQUIRES(this);
+   void RemoveIfUnused(const Queue* queue) TARVEX_REQUIRES(this);
 
    void StartDeliveries(const std::vector<Ref<Queue>>& queues);
    void Deliver(Queue* queue);
    void Deliver(ReaderImpl* reader, const Message& message);
 
-   std::map<std::string, Ref<Queue>> _queues;
-   uint32_t _numTriggered = 0;      // queues whose delivery is posted or running
-   uint64_t _generation = 0;        // _createGeneration when all deliveries last came to an end
-   uint64_t _createGeneration = 0;  // readers made so far
+   std::map<std::string, Ref<Queue>> _queues TARVEX_GUARDED_BY(this);
+   // Queues whose delivery is posted or running.
+   uint32_t _numTriggered TARVEX_GUARDED_BY(this) = 0;
+   // _createGeneration when all deliveries last came to an end.
+   uint64_t _generation TARVEX_GUARDED_BY(this) = 0;
+   uint64_t _createGeneration TARVEX_GUARDED_BY(this) = 0;  // readers made so far
 };
 
 }  // namespace Tarvex::Service

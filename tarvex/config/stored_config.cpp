@@ -30,7 +30,7 @@ bool HasValuesOf(const ConfigNode& tree, const ConfigNode& other) {
 }  // namespace
 
 void StoredConfig::Load() {
-   std::lock_guard lock(_storing);
+   const Platform::MutexLock lock(_storing);
    Node tree;
    _isUnread = true;
    ScopeGuard close([this] { _backend->Close(); });
@@ -52,7 +52,7 @@ void StoredConfig::Load() {
 }
 
 bool StoredConfig::Flush() {
-   std::lock_guard lock(_storing);
+   const Platform::MutexLock lock(_storing);
    if (_isUnread) {
       throw InvalidStateException("The stored configuration could not be read and is not replaced");
    }

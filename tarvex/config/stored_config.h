@@ -1,9 +1,8 @@
 #pragma once
 
-#include <mutex>
-
 #include "tarvex/config/config_backend.h"
 #include "tarvex/config/config_base.h"
+#include "tarvex/platform/mutex.h"
 
 namespace Tarvex::Service {
 
@@ -28,8 +27,8 @@ private:
    void CheckReadsBack(const Node& tree);
 
    const Ref<ConfigBackend> _backend;
-   std::mutex _storing;  // held while the text is read or written
-   bool _isUnread = false;
+   Platform::Mutex _storing;  // held while the text is read or written
+   bool _isUnread TARVEX_GUARDED_BY(_storing) = false;
 };
 
 }  // namespace Tarvex::Service

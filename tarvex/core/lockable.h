@@ -3,20 +3,21 @@
 #include <cstdint>
 
 #include "tarvex/core/object.h"
+#include "tarvex/platform/thread_safety.h"
 
 namespace Tarvex::System {
 
 // An object with its own lock. The lock is recursive.
-class TARVEX_API LockableObject : public virtual Object {
+class TARVEX_API TARVEX_CAPABILITY("mutex") LockableObject : public virtual Object {
 public:
-   virtual void Lock() = 0;
-   virtual void Unlock() = 0;
+   virtual void Lock() TARVEX_ACQUIRE() = 0;
+   virtual void Unlock() TARVEX_RELEASE() = 0;
    // Whether the calling thread holds the lock.
    virtual bool IsLocked() const = 0;
 };
 
 // An object with a reader-writer lock. The three queries answer for the calling thread.
-class TARVEX_API RWLockableObject : public virtual Object {
+class TARVEX_API TARVEX_CAPABILITY("mutex") RWLockableObject : public virtual Object {
 public:
    enum LockMode : int32_t {
       LOCKMODE_UNFAIR_TLS = 0,  // readers enter while writers wait; a thread may read twice
@@ -25,10 +26,10 @@ public:
       LOCKMODE_DEFAULT = 3,     // FAIR_TLS
    };
 
-   virtual void ReadLock() = 0;
-   virtual void WriteLock() = 0;
+   virtual void ReadLock() TARVEX_ACQUIRE_SHARED() = 0;
+   virtual void WriteLock() TARVEX_ACQUIRE() = 0;
    // Ends the calling thread's latest hold, of either kind.
-   virtual void Unlock() = 0;
+   virtual void Unlock() TARVEX_RELEASE_ANY() = 0;
    // Turns the caller's read hold into a write hold. False, with the read hold kept, when another
    // thread is upgrading already.
    virtual bool UpgradeReadLock() = 0;
@@ -48,9 +49,9 @@ public:
 // An object with a lock and a condition. The caller holds the lock around the waits.
 class TARVEX_API WaitableObject : public virtual LockableObject {
 public:
-   virtual void Wait() = 0;
+   virtual void Wait() TARVEX_REQUIRES(this) = 0;
    // Microseconds, -1 for no limit. True when signalled, false when the time has passed.
-   virtual bool TimedWait(int64_t timeout) = 0;
+   virtual bool TimedWait(int64_t timeout) TARVEX_REQUIRES(this) = 0;
    virtual void Signal() = 0;
    virtual void Broadcast() = 0;
 };
@@ -59,8 +60,8 @@ public:
 class TARVEX_API Condition : public virtual Object {
 public:
    // Releases one level of `mutex`, which the caller holds, while it waits.
-   virtual void Wait(LockableObject* mutex) = 0;
-   virtual bool TimedWait(LockableObject* mutex, int64_t timeout) = 0;
+   virtual void Wait(LockableObject* mutex) TARVEX_REQUIRES(mutex) = 0;
+   virtual bool TimedWait(LockableObject* mutex, int64_t timeout) TARVEX_REQUIRES(mutex) = 0;
    virtual void Signal() = 0;
    virtual void Broadcast() = 0;
 };

@@ -75,12 +75,13 @@ WaitableObjectImpl::~WaitableObjectImpl() {
 
 namespace {
 
-template <typename T, typename Function>
-void LockInOrder(std::vector<T*>& objects, Function lock) {
+// The check of the locks does not know sets of them.
+template <typename T>
+void LockInOrder(std::vector<T*>& objects, void (T::*lock)()) TARVEX_UNCHECKED_LOCKS {
    std::sort(objects.begin(), objects.end(), std::less<T*>());
    for (size_t i = 0; i < objects.size(); ++i) {
       try {
-         lock(objects[i]);
+         (objects[i]->*lock)();
       } catch (...) {
          while (i > 0) {
             objects[--i]->Unlock();
@@ -91,7 +92,7 @@ void LockInOrder(std::vector<T*>& objects, Function lock) {
 }
 
 template <typename T>
-void UnlockInReverse(std::vector<T*>& objects) {
+void UnlockInReverse(std::vector<T*>& objects) TARVEX_UNCHECKED_LOCKS {
    for (auto object = objects.rbegin(); object != objects.rend(); ++object) {
       (*object)->Unlock();
    }
@@ -107,7 +108,7 @@ MultiSynchronized::~MultiSynchronized() {
 }
 
 void MultiSynchronized::Lock() {
-   LockInOrder(_objects, [](LockableObject* object) { object->Lock(); });
+   LockInOrder(_objects, &LockableObject::Lock);
    _locked = true;
 }
 
@@ -123,7 +124,7 @@ MultiReadWriteSynchronized::~MultiReadWriteSynchronized() {
 }
 
 void MultiReadWriteSynchronized::WriteLock() {
-   LockInOrder(_objects, [](RWLockableObject* object) { object->WriteLock(); });
+   LockInOrder(_objects, &RWLockableObject::WriteLock);
    _locked = true;
 }
 

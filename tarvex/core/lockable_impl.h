@@ -9,14 +9,14 @@
 namespace Tarvex::System {
 
 // The plain mutex: recursive, and aware of its owner. A value, for members that need no object.
-class TARVEX_API MutexValue {
+class TARVEX_API TARVEX_CAPABILITY("mutex") MutexValue {
 public:
    MutexValue() = default;
    MutexValue(const MutexValue&) = delete;
    MutexValue& operator=(const MutexValue&) = delete;
 
-   void Lock();
-   void Unlock();
+   void Lock() TARVEX_ACQUIRE();
+   void Unlock() TARVEX_RELEASE();
    bool IsLocked() const;
 
 private:
@@ -27,21 +27,23 @@ private:
 
 class TARVEX_API MutexImpl : public ObjectImpl, public virtual LockableObject {
 public:
-   void Lock() override { _mutex.Lock(); }
-   void Unlock() override { _mutex.Unlock(); }
+   void Lock() override TARVEX_ACQUIRE() TARVEX_UNCHECKED_LOCKS { _mutex.Lock(); }
+   void Unlock() override TARVEX_RELEASE() TARVEX_UNCHECKED_LOCKS { _mutex.Unlock(); }
    bool IsLocked() const override { return _mutex.IsLocked(); }
 
 private:
    MutexValue _mutex;
 };
 
-// The bases that give a class its lock. Each asks the system factory for one when it is made.
+// The bases that give a class its lock: the object itself, to those who use it and to its fields
+// (TARVEX_GUARDED_BY(this)). Each asks the system factory for one when it is made, and forwards to
+// it, which is what the check of the locks cannot see.
 class TARVEX_API LockableObjectImpl : public ObjectImpl, public virtual LockableObject {
 public:
    LockableObjectImpl();
 
-   void Lock() override { _mutex->Lock(); }
-   void Unlock() override { _mutex->Unlock(); }
+   void Lock() override TARVEX_ACQUIRE() TARVEX_UNCHECKED_LOCKS { _mutex->Lock(); }
+   void Unlock() override TARVEX_RELEASE() TARVEX_UNCHECKED_LOCKS { _mutex->Unlock(); }
    bool IsLocked() const override { return _mutex->IsLocked(); }
 
 protected:
@@ -55,9 +57,9 @@ public:
    RWLockableObjectImpl() : RWLockableObjectImpl(LOCKMODE_DEFAULT) {}
    explicit RWLockableObjectImpl(LockMode mode);
 
-   void ReadLock() override { _lock->ReadLock(); }
-   void WriteLock() override { _lock->WriteLock(); }
-   void Unlock() override { _lock->Unlock(); }
+   void ReadLock() override TARVEX_ACQUIRE_SHARED() TARVEX_UNCHECKED_LOCKS { _lock->ReadLock(); }
+   void WriteLock() override TARVEX_ACQUIRE() TARVEX_UNCHECKED_LOCKS { _lock->WriteLock(); }
+   void Unlock() override TARVEX_RELEASE_ANY() TARVEX_UNCHECKED_LOCKS { _lock->Unlock(); }
    bool UpgradeReadLock() override { return _lock->UpgradeReadLock(); }
    void DowngradeWriteLock() override { _lock->DowngradeWriteLock(); }
    bool IsReadLocked() const override { return _lock->IsReadLocked(); }
@@ -76,7 +78,7 @@ class TARVEX_API RWLockableNotifiedObjectImpl : public RWLockableObjectImpl,
 public:
    using RWLockableObjectImpl::RWLockableObjectImpl;
 
-   void Unlock() override;
+   void Unlock() override TARVEX_RELEASE_ANY();
    void DowngradeWriteLock() override;
    bool HonorsNotificationContract() override { return true; }
 };
@@ -85,8 +87,12 @@ class TARVEX_API WaitableObjectImpl : public LockableObjectImpl, public virtual 
 public:
    WaitableObjectImpl();
 
-   void Wait() override { _condition->Wait(_mutex.Get()); }
-   bool TimedWait(int64_t timeout) override { return _condition->TimedWait(_mutex.Get(), timeout); }
+   void Wait() override TARVEX_REQUIRES(this) TARVEX_UNCHECKED_LOCKS {
+      _condition->Wait(_mutex.Get());
+   }
+   bool TimedWait(int64_t timeout) override TARVEX_REQUIRES(this) TARVEX_UNCHECKED_LOCKS {
+      return _condition->TimedWait(_mutex.Get(), timeout);
+   }
    void Signal() override { _condition->Signal(); }
    void Broadcast() override { _condition->Broadcast(); }
 
@@ -97,24 +103,25 @@ protected:
 };
 
 // Holds a lock for a scope.
-class Synchronized {
+class TARVEX_SCOPED_CAPABILITY Synchronized {
 public:
    struct ValueAt {
       const void* address;
    };
 
    // Taking a lock does not change what the object says, so const operations may do it.
-   explicit Synchronized(const LockableObject* object)
+   explicit Synchronized(const LockableObject* object) TARVEX_ACQUIRE(object)
          : _held(const_cast<LockableObject*>(object)), _stripe(false) {
       static_cast<LockableObject*>(_held)->Lock();
    }
    template <typename T>
-   explicit Synchronized(const Ref<T>& object) : Synchronized(object.Get()) {}
+   explicit Synchronized(const Ref<T>& object) TARVEX_ACQUIRE(object)
+         : Synchronized(object.Get()) {}
    // Makes access to a wide value atomic.
    explicit Synchronized(ValueAt value) : _held(AtomicGuard::Lock(value.address)), _stripe(true) {}
    Synchronized(const Synchronized&) = delete;
    Synchronized& operator=(const Synchronized&) = delete;
-   ~Synchronized() {
+   ~Synchronized() TARVEX_RELEASE() {
       if (_stripe) {
          AtomicGuard::Unlock(_held);
       } else {
@@ -128,40 +135,40 @@ private:
 };
 
 // Hold a MutexValue or a reader-writer lock for a scope.
-class MutexHolder {
+class TARVEX_SCOPED_CAPABILITY MutexHolder {
 public:
-   explicit MutexHolder(MutexValue& mutex) : _mutex(mutex) { _mutex.Lock(); }
+   explicit MutexHolder(MutexValue& mutex) TARVEX_ACQUIRE(mutex) : _mutex(mutex) { _mutex.Lock(); }
    MutexHolder(const MutexHolder&) = delete;
    MutexHolder& operator=(const MutexHolder&) = delete;
-   ~MutexHolder() { _mutex.Unlock(); }
+   ~MutexHolder() TARVEX_RELEASE() { _mutex.Unlock(); }
 
 private:
    MutexValue& _mutex;
 };
 
-class ReadHolder {
+class TARVEX_SCOPED_CAPABILITY ReadHolder {
 public:
-   explicit ReadHolder(const RWLockableObject* object)
+   explicit ReadHolder(const RWLockableObject* object) TARVEX_ACQUIRE_SHARED(object)
          : _object(const_cast<RWLockableObject*>(object)) {
       _object->ReadLock();
    }
    ReadHolder(const ReadHolder&) = delete;
    ReadHolder& operator=(const ReadHolder&) = delete;
-   ~ReadHolder() { _object->Unlock(); }
+   ~ReadHolder() TARVEX_RELEASE() { _object->Unlock(); }
 
 private:
    RWLockableObject* _object;
 };
 
-class WriteHolder {
+class TARVEX_SCOPED_CAPABILITY WriteHolder {
 public:
-   explicit WriteHolder(const RWLockableObject* object)
+   explicit WriteHolder(const RWLockableObject* object) TARVEX_ACQUIRE(object)
          : _object(const_cast<RWLockableObject*>(object)) {
       _object->WriteLock();
    }
    WriteHolder(const WriteHolder&) = delete;
    WriteHolder& operator=(const WriteHolder&) = delete;
-   ~WriteHolder() { _object->Unlock(); }
+   ~WriteHolder() TARVEX_RELEASE() { _object->Unlock(); }
 
 private:
    RWLockableObject* _object;

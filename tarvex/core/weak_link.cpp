@@ -5,7 +5,7 @@ namespace Tarvex {
 bool WeakLinkImpl::Resolve(Ref<Object>& out) {
    ObjectImpl* target;
    {
-      std::lock_guard lock(_mutex);
+      const Platform::MutexLock lock(_mutex);
       target = _target;
       // The pin keeps the target alive until the proper reference below. A count of 0 or less
       // belongs to a target whose last reference has gone.
@@ -54,7 +54,7 @@ bool WeakLinkableImplPrivate::WeakDecRef(const ObjectImpl* target) const {
 
 void WeakLinkableImplPrivate::Expire() const {
    if (_link) {
-      std::lock_guard lock(_link->_mutex);
+      const Platform::MutexLock lock(_link->_mutex);
       _link->_target = nullptr;
    }
 }

@@ -1,8 +1,7 @@
 #pragma once
 
-#include <mutex>
-
 #include "tarvex/core/object.h"
+#include "tarvex/platform/mutex.h"
 
 namespace Tarvex {
 
@@ -34,7 +33,7 @@ private:
    friend class WeakLinkableImplPrivate;
 
    std::atomic<ObjectImpl*> _target;  // null once the target is dying; changes under _mutex
-   std::mutex _mutex;
+   Platform::Mutex _mutex;
 };
 
 // The member that gives an object its weak link.

@@ -11,14 +11,14 @@ void Publication::Publish(Registry* registry, const std::vector<Ref<Metadata>>& 
    }
    Ref<RegistryItem> registration;
    registry->RegisterGroup(counters, publisher, registration);
-   std::lock_guard lock(_mutex);
+   const Platform::MutexLock lock(_mutex);
    _registration.Swap(registration);
 }
 
 bool Publication::Withdraw() {
    Ref<RegistryItem> registration;
    {
-      std::lock_guard lock(_mutex);
+      const Platform::MutexLock lock(_mutex);
       _registration.Swap(registration);
    }
    if (!registration) {
@@ -35,7 +35,7 @@ void Publication::Unpublish() {
 }
 
 bool Publication::IsPublished() const {
-   std::lock_guard lock(_mutex);
+   const Platform::MutexLock lock(_mutex);
    return static_cast<bool>(_registration);
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include <mutex>
 #include <vector>
 
 #include "tarvex/counter/registry.h"
+#include "tarvex/platform/mutex.h"
 
 namespace Tarvex::PerfCounter {
 
@@ -20,8 +20,8 @@ public:
    bool IsPublished() const;
 
 private:
-   mutable std::mutex _mutex;
-   Ref<RegistryItem> _registration;
+   mutable Platform::Mutex _mutex;
+   Ref<RegistryItem> _registration TARVEX_GUARDED_BY(_mutex);
 };
 
 }  // namespace Tarvex::PerfCounter

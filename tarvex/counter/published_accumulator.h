@@ -32,8 +32,8 @@ public:
                       std::vector<Value>& values) override;
 
 private:
-   const Ref<LwAccumulator> _accumulator;
-   Ref<System::LockableObject> _lock;  // guards the accumulator
+   const Ref<LwAccumulator> _accumulator TARVEX_PT_GUARDED_BY(_lock);
+   Ref<System::LockableObject> _lock;
    Publication _publication;
 };
 

@@ -53,9 +53,9 @@ private:
    void PublishEntry(const std::string& name, PublishedAccumulator* accumulator);
    void EraseEntry(const std::string& name, PublishedAccumulator* accumulator);
 
-   Table _table;
+   Table _table TARVEX_GUARDED_BY(_lock);
    Registry* const _registry;
-   // Guards the table. Neither accumulators nor the registry are called under it.
+   // Neither accumulators nor the registry are called under it.
    Ref<System::LockableObject> _lock;
 };
 

@@ -48,13 +48,14 @@ private:
 
    void UnregisterGroup(uint32_t id);
    void AddQuery(QueryImpl* query);
-   void ResetQueries();
+   void ResetQueries() TARVEX_REQUIRES(this);
 
    const Ref<Service::Logger> _logger;
-   uint32_t _nextGroupId = 0;
-   std::map<uint32_t, Ref<RegistryPublisher>> _publishers;
-   CounterTree _counterTree;
-   std::vector<QueryImpl*> _queries;  // in the order in which they were made; each removes itself
+   uint32_t _nextGroupId TARVEX_GUARDED_BY(this) = 0;
+   std::map<uint32_t, Ref<RegistryPublisher>> _publishers TARVEX_GUARDED_BY(this);
+   CounterTree _counterTree TARVEX_GUARDED_BY(this);
+   // In the order in which they were made; each removes itself.
+   std::vector<QueryImpl*> _queries TARVEX_GUARDED_BY(this);
 };
 
 }  // namespace Tarvex::PerfCounter

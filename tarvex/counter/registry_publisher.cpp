@@ -12,7 +12,7 @@ thread_local int32_t callDepth = 0;
 class RegistryPublisher::Call {
 public:
    explicit Call(RegistryPublisher& group) : _group(group) {
-      std::lock_guard lock(_group._mutex);
+      const Platform::MutexLock lock(_group._mutex);
       _publisher = _group._groupPublisher;
       if (_publisher) {
          ++_group._calls;
@@ -27,9 +27,9 @@ public:
       }
       _publisher.Reset();
       --callDepth;
-      std::lock_guard lock(_group._mutex);
+      const Platform::MutexLock lock(_group._mutex);
       if (--_group._calls == 0) {
-         _group._idle.notify_all();
+         _group._idle.NotifyAll();
       }
    }
 
@@ -52,12 +52,11 @@ bool RegistryPublisher::CollectValues(const std::vector<Ref<Metadata>>& counters
 
 void RegistryPublisher::Close() {
    Ref<GroupPublisher> released;
-   std::unique_lock lock(_mutex);
+   const Platform::MutexLock lock(_mutex);
    released.Swap(_groupPublisher);
-   if (callDepth == 0) {
-      _idle.wait(lock, [this] { return _calls == 0; });
+   while (callDepth == 0 && _calls > 0) {
+      _idle.Wait(_mutex);
    }
-   lock.unlock();
 }
 
 }  // namespace Tarvex::PerfCounter

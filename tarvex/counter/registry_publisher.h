@@ -1,11 +1,10 @@
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
 #include "tarvex/counter/registry.h"
+#include "tarvex/platform/mutex.h"
 
 namespace Tarvex::PerfCounter {
 
@@ -32,10 +31,10 @@ private:
 
    uint32_t _id = 0;
    const std::vector<Ref<Metadata>> _counters;
-   std::mutex _mutex;
-   std::condition_variable _idle;
-   int32_t _calls = 0;
-   Ref<GroupPublisher> _groupPublisher;  // null when closed
+   Platform::Mutex _mutex;
+   Platform::ConditionVariable _idle;
+   int32_t _calls TARVEX_GUARDED_BY(_mutex) = 0;
+   Ref<GroupPublisher> _groupPublisher TARVEX_GUARDED_BY(_mutex);  // null when closed
 };
 
 }  // namespace Tarvex::PerfCounter

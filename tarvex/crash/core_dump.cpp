@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <memory>
-#include <mutex>
 
 #include "tarvex/core/logger.h"
 #include "tarvex/core/string_util.h"
@@ -18,6 +17,7 @@
 #include "tarvex/platform/core_file.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/impersonation.h"
+#include "tarvex/platform/mutex.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/platform/process.h"
 #include "tarvex/platform/thread.h"
@@ -39,8 +39,8 @@ struct Location {
 };
 
 struct Settings {
-   std::mutex mutex;  // for the location
-   Location location;
+   Platform::Mutex mutex;
+   Location location TARVEX_GUARDED_BY(mutex);
    std::atomic<int32_t> maxFiles{-1};
    std::atomic<int32_t> type{-1};
    std::atomic<CompressionType> compression{CompressionType::kNone};
@@ -97,7 +97,7 @@ void KeepForEmergencies(Location location) {
 
 void SetLocation(const std::string* baseName, const std::string& directory) {
    Settings& settings = GetSettings();
-   const std::lock_guard lock(settings.mutex);
+   const Platform::MutexLock lock(settings.mutex);
    // The host may change its working directory later.
    const std::string absolute = directory.empty() ? directory : Platform::AbsolutePath(directory);
    settings.location.directory = absolute.empty() ? directory : absolute;
@@ -109,7 +109,7 @@ void SetLocation(const std::string* baseName, const std::string& directory) {
 
 bool FindLocation(Location& location) {
    Settings& settings = GetSettings();
-   const std::lock_guard lock(settings.mutex);
+   const Platform::MutexLock lock(settings.mutex);
    if (settings.location.baseName.empty()) {
       settings.location.baseName = ProgramName();
    }

@@ -35,17 +35,18 @@ protected:
    ~ResourceChecker() override;
 
 private:
-   void StopNoLock();
-   void Schedule();
+   void StopNoLock() TARVEX_REQUIRES(this);
+   void Schedule() TARVEX_REQUIRES(this);
    bool IsCurrent(uint64_t registration) const;
    void Check(uint64_t registration);
 
    Ref<Service::Logger> _logger;
-   int32_t _interval = 0;
+   int32_t _interval TARVEX_GUARDED_BY(this) = 0;
    std::atomic<int32_t> _softLimit{0};
    std::atomic<int32_t> _hardLimit{0};
-   Ref<ScheduledItem> _timer;   // null when stopped
-   uint64_t _registration = 0;  // counts the starts: a check of an earlier one is ignored
+   Ref<ScheduledItem> _timer TARVEX_GUARDED_BY(this);  // null when stopped
+   // Counts the starts: a check of an earlier one is ignored.
+   uint64_t _registration TARVEX_GUARDED_BY(this) = 0;
 };
 
 // Checks the memory that the process has to itself, in KiB.

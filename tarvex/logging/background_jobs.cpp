@@ -1,20 +1,20 @@
 #include "tarvex/logging/background_jobs.h"
 
 #include <deque>
-#include <mutex>
 
 #include "tarvex/core/app.h"
 #include "tarvex/core/thread_pool.h"
+#include "tarvex/platform/mutex.h"
 
 namespace Tarvex::System {
 
 namespace {
 
 struct Jobs {
-   std::mutex mutex;
-   std::deque<std::function<void()>> waiting;
-   bool running = false;  // a pool thread is at them, or about to be
-   bool stopped = false;
+   Platform::Mutex mutex;
+   std::deque<std::function<void()>> waiting TARVEX_GUARDED_BY(mutex);
+   bool running TARVEX_GUARDED_BY(mutex) = false;  // a pool thread is at them, or about to be
+   bool stopped TARVEX_GUARDED_BY(mutex) = false;
 };
 
 Jobs& GetJobs() {
@@ -33,7 +33,7 @@ void RunJobs() {
    while (true) {
       std::function<void()> job;
       {
-         const std::lock_guard lock(jobs.mutex);
+         const Platform::MutexLock lock(jobs.mutex);
          if (jobs.waiting.empty()) {
             jobs.running = false;
             return;
@@ -54,7 +54,7 @@ void RunInBackground(std::function<void()> job) {
    }
    {
       Jobs& jobs = GetJobs();
-      const std::lock_guard lock(jobs.mutex);
+      const Platform::MutexLock lock(jobs.mutex);
       if (jobs.stopped) {
          return;
       }
@@ -70,7 +70,7 @@ void StartBackgroundJobs() {
    }
    {
       Jobs& jobs = GetJobs();
-      const std::lock_guard lock(jobs.mutex);
+      const Platform::MutexLock lock(jobs.mutex);
       if (jobs.running || jobs.waiting.empty()) {
          return;
       }
@@ -82,14 +82,14 @@ void StartBackgroundJobs() {
 void StopBackgroundJobs() {
    std::deque<std::function<void()>> forgotten;
    Jobs& jobs = GetJobs();
-   const std::lock_guard lock(jobs.mutex);
+   const Platform::MutexLock lock(jobs.mutex);
    jobs.stopped = true;
    jobs.waiting.swap(forgotten);
 }
 
 bool AreBackgroundJobsStopped() {
    Jobs& jobs = GetJobs();
-   const std::lock_guard lock(jobs.mutex);
+   const Platform::MutexLock lock(jobs.mutex);
    return jobs.stopped;
 }
 

@@ -42,17 +42,17 @@ private:
    // A file name's number in the series, 0 when it is no member.
    int32_t ParseNumber(const std::string& fileName, bool& compressed) const;
    // Moves the last number up to the highest: other processes may have gone on.
-   std::vector<Member> FindMembers();
+   std::vector<Member> FindMembers() TARVEX_REQUIRES(this);
    std::string GetPath(int32_t number) const;
-   bool IsKept(int32_t number) const;
+   bool IsKept(int32_t number) const TARVEX_REQUIRES(this);
 
    // Makes the next file with the function, which answers its descriptor, or -1 when the name is
    // taken, and holds the lock on it.
    template <typename Create>
-   void CreateNext(Create create);
-   void TidyUp(const std::vector<Member>& members);
+   void CreateNext(Create create) TARVEX_REQUIRES(this);
+   void TidyUp(const std::vector<Member>& members) TARVEX_REQUIRES(this);
    void Compress(const Member& member, int64_t retryDelay);
-   void LinkPlainName();
+   void LinkPlainName() TARVEX_REQUIRES(this);
 
    const std::string _directory;
    const std::string _prefix;  // of the file names, up to the number
@@ -62,8 +62,8 @@ private:
    const int32_t _maxFileNum;
    const int32_t _compressionLevel;
    const uint32_t _flags;
-   int32_t _lastNumber = 0;
-   std::set<std::string> _compressing;  // paths given to the background
+   int32_t _lastNumber TARVEX_GUARDED_BY(this) = 0;
+   std::set<std::string> _compressing TARVEX_GUARDED_BY(this);  // paths given to the background
 };
 
 }  // namespace Tarvex::System

@@ -3,12 +3,12 @@
 #include <array>
 #include <atomic>
 #include <cstring>
-#include <mutex>
 
 #include "tarvex/core/exception.h"
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/logging/log_level.h"
 #include "tarvex/logging/log_settings.h"
+#include "tarvex/platform/mutex.h"
 #include "tarvex/system/clock.h"
 #include "tarvex/system/date_time.h"
 #include "tarvex/system/thread.h"
@@ -22,8 +22,8 @@ constinit std::atomic<bool> usesFastPath{true};
 
 template <typename Function>
 void ChangeSettings(Function change) {
-   static std::mutex mutex;
-   const std::lock_guard hold(mutex);
+   static constinit Platform::Mutex mutex;
+   const Platform::MutexLock hold(mutex);
    auto* changed = new LogLineSettings(GetLogLineSettings());
    changed->previous = currentSettings;
    change(*changed);

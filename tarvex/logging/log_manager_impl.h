@@ -37,8 +37,8 @@ private:
    LogManagerImpl();
 
    Ref<System::LockableObject> _mutex;
-   std::unordered_multimap<std::string, Logger*> _loggers;
-   std::vector<Setting> _settings;  // later ones decide
+   std::unordered_multimap<std::string, Logger*> _loggers TARVEX_GUARDED_BY(_mutex);
+   std::vector<Setting> _settings TARVEX_GUARDED_BY(_mutex);  // later ones decide
 };
 
 }  // namespace Tarvex::Service

@@ -26,8 +26,8 @@ private:
       uint64_t address;
    };
 
-   std::vector<Entry> _entries;
-   size_t _current = 0;  // where the next one goes; always empty
+   std::vector<Entry> _entries TARVEX_GUARDED_BY(this);
+   size_t _current TARVEX_GUARDED_BY(this) = 0;  // where the next one goes; always empty
 };
 
 }  // namespace Tarvex::Service

@@ -8,11 +8,11 @@
 #include <cerrno>
 #include <cstdio>
 #include <ctime>
-#include <mutex>
 #include <vector>
 
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/host.h"
+#include "tarvex/platform/mutex.h"
 
 namespace Tarvex::Platform {
 
@@ -21,8 +21,8 @@ namespace {
 constexpr char kShadowFile[] = "/etc/shadow";
 constexpr size_t kLongestEntry = 64 * 1024;
 
-std::mutex authenticatorMutex;
-Authenticator& ReplacedAuthenticator() {
+constinit Mutex authenticatorMutex;
+Authenticator& ReplacedAuthenticator() TARVEX_REQUIRES(authenticatorMutex) {
    static Authenticator& authenticator = *new Authenticator;
    return authenticator;
 }
@@ -97,7 +97,7 @@ bool Matches(const char* password, const std::string& hash) {
 }  // namespace
 
 void SetAuthenticator(Authenticator authenticator) {
-   const std::lock_guard lock(authenticatorMutex);
+   const MutexLock lock(authenticatorMutex);
    ReplacedAuthenticator().swap(authenticator);
 }
 
@@ -131,7 +131,7 @@ int32_t CheckShadowFile(const std::string& path, const LogonRequest& request) {
 std::unique_ptr<Identity> LogOn(const LogonRequest& request) {
    Authenticator authenticator;
    {
-      const std::lock_guard lock(authenticatorMutex);
+      const MutexLock lock(authenticatorMutex);
       authenticator = ReplacedAuthenticator();
    }
    const int32_t error =

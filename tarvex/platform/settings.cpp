@@ -3,13 +3,13 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <mutex>
 #include <string_view>
 #include <vector>
 
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/folders.h"
+#include "tarvex/platform/mutex.h"
 #include "tarvex/platform/path.h"
 
 namespace Tarvex::Platform {
@@ -19,8 +19,8 @@ namespace {
 constexpr char kMachineStore[] = "/var/lib/Ostrel/settings";
 constexpr size_t kLargestValue = 1 << 20;
 
-std::mutex storeMutex;
-std::string& MovedStore() {
+constinit Mutex storeMutex;
+std::string& MovedStore() TARVEX_REQUIRES(storeMutex) {
    static std::string& path = *new std::string;
    return path;
 }
@@ -28,7 +28,7 @@ std::string& MovedStore() {
 // Where values are looked for, in order; the first is where they are written.
 bool GetStores(std::vector<std::string>& stores) {
    {
-      std::lock_guard lock(storeMutex);
+      const MutexLock lock(storeMutex);
       if (!MovedStore().empty()) {
          stores = {MovedStore()};
          return true;
@@ -184,7 +184,7 @@ bool HasSettingsKey(const std::string& key) {
 }
 
 void SetSettingsDirectory(const std::string& path) {
-   std::lock_guard lock(storeMutex);
+   const MutexLock lock(storeMutex);
    MovedStore() = path;
 }
 

@@ -17,8 +17,8 @@ public:
    void WaitForCompletion(int64_t timeout);
 
 private:
-   bool _done = false;
-   std::unique_ptr<Exception> _error;
+   bool _done TARVEX_GUARDED_BY(this) = false;
+   std::unique_ptr<Exception> _error TARVEX_GUARDED_BY(this);
 };
 
 }  // namespace Tarvex::System

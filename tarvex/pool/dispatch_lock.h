@@ -4,20 +4,21 @@
 #include <cstdint>
 
 #include "tarvex/platform/thread.h"
+#include "tarvex/platform/thread_safety.h"
 
 namespace Tarvex::System {
 
 // The lock of the dispatcher: held for well under a microsecond, so a thread spins before it
 // sleeps. Its operations are sequentially consistent: whoever fails to take it may rely on the
 // holder to see, after the unlock, everything that was stored before the attempt.
-class DispatchLock {
+class TARVEX_CAPABILITY("mutex") DispatchLock {
 public:
-   bool try_lock() {
+   bool try_lock() TARVEX_TRY_ACQUIRE(true) {
       uint32_t expected = kFree;
       return _state.compare_exchange_strong(expected, kHeld);
    }
 
-   void lock() {
+   void lock() TARVEX_ACQUIRE() TARVEX_UNCHECKED_LOCKS {
       for (int32_t i = 0; i < kSpins; ++i) {
          if (_state.load(std::memory_order_relaxed) == kFree && try_lock()) {
             return;
@@ -29,7 +30,7 @@ public:
       }
    }
 
-   void unlock() {
+   void unlock() TARVEX_RELEASE() {
       if (_state.exchange(kFree) == kAwaited) {
          _state.notify_one();
       }

@@ -28,8 +28,8 @@ public:
 
 private:
    const Ref<WorkQueue> _completionQueue;
-   std::deque<Functor<void>> _callbacks;
-   bool _stopped = false;
+   std::deque<Functor<void>> _callbacks TARVEX_GUARDED_BY(this);
+   bool _stopped TARVEX_GUARDED_BY(this) = false;
 };
 
 }  // namespace Tarvex::System

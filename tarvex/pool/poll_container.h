@@ -56,9 +56,9 @@ private:
    const Ref<ThreadControl> _control;
    int32_t _waitHandle = 0;  // wakes the poll thread
    int32_t _signalHandle = 0;
-   std::vector<Ref<PollableItem>> _items;
-   uint64_t _passes = 0;  // how often the poll thread has left its wait
-   bool _stopped = false;
+   std::vector<Ref<PollableItem>> _items TARVEX_GUARDED_BY(this);
+   uint64_t _passes TARVEX_GUARDED_BY(this) = 0;  // how often the poll thread has left its wait
+   bool _stopped TARVEX_GUARDED_BY(this) = false;
 };
 
 }  // namespace Tarvex::System

@@ -102,7 +102,7 @@ private:
    class LoopThread;
 
    void CreateQueue(const WorkQueueSpec& spec, bool serial, Ref<WorkQueue>& out);
-   Ref<WorkQueue> ResolveCompletionQueue(const WorkQueueSpec& spec);
+   Ref<WorkQueue> ResolveCompletionQueue(const WorkQueueSpec& spec) TARVEX_REQUIRES(this);
    void EnsureThreads() {
       if (_threadsPending.load(std::memory_order_relaxed)) [[unlikely]] {
          SpawnInitialThreads(1);
@@ -141,10 +141,10 @@ private:
    std::atomic<bool> _threadsPending{true};
    std::atomic<bool> _stopped{false};
 
-   // Guarded by the pool's lock, but for the three queues, which Start makes for good.
-   std::map<std::string, Ref<WorkQueue>> _queues;
-   std::vector<Ref<PollContainer>> _pollContainers;
-   Ref<MainThreadQueue> _mainThreadQueue;
+   std::map<std::string, Ref<WorkQueue>> _queues TARVEX_GUARDED_BY(this);
+   std::vector<Ref<PollContainer>> _pollContainers TARVEX_GUARDED_BY(this);
+   Ref<MainThreadQueue> _mainThreadQueue TARVEX_GUARDED_BY(this);
+   // Start makes these for good.
    Ref<WorkQueue> _longTaskQueue;
    Ref<WorkQueue> _ioQueue;
    Ref<WorkQueue> _ioCompletionQueue;

@@ -22,14 +22,14 @@ constexpr std::chrono::microseconds kAlarmInterval{200};
 
 void TimerQueue::Add(DelayedItem& delayed, int64_t delay) {
    const auto time = Clock::now() + std::chrono::microseconds(std::min(delay, kMaxDelay));
-   const std::lock_guard lock(_mutex);
+   const Platform::MutexLock lock(_mutex);
    _heap.emplace_back();
    MoveUp(_heap.size() - 1, {time, &delayed});
    SetAlarm();
 }
 
 WorkItem* TimerQueue::Remove(DelayedItem& delayed) {
-   const std::lock_guard lock(_mutex);
+   const Platform::MutexLock lock(_mutex);
    return delayed._place == DelayedItem::kNowhere ? nullptr : TakeAt(delayed._place);
 }
 
@@ -53,7 +53,7 @@ bool TimerQueue::PostDue() {
    WorkItemList due;
    bool more;
    {
-      const std::lock_guard lock(_mutex);
+      const Platform::MutexLock lock(_mutex);
       _lastAlarm = Clock::now();
       while (!_heap.empty() && _heap.front().time <= _lastAlarm && due.GetSize() < kMaxDue) {
          due.Append(TakeAt(0));

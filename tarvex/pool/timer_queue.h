@@ -4,9 +4,9 @@
 #include <boost/asio/steady_timer.hpp>
 #include <chrono>
 #include <cstddef>
-#include <mutex>
 #include <vector>
 
+#include "tarvex/platform/mutex.h"
 #include "tarvex/pool/fair_scheduler.h"
 
 namespace Tarvex::System {
@@ -46,18 +46,18 @@ private:
 
    // Posts what is due. False when it was all; then the next alarm is set.
    bool PostDue();
-   // With the lock held:
-   void SetAlarm();
-   void Put(size_t place, const Entry& entry);
-   void MoveUp(size_t place, const Entry& entry);
-   void MoveDown(size_t place, const Entry& entry);
-   WorkItem* TakeAt(size_t place);
+   void SetAlarm() TARVEX_REQUIRES(_mutex);
+   void Put(size_t place, const Entry& entry) TARVEX_REQUIRES(_mutex);
+   void MoveUp(size_t place, const Entry& entry) TARVEX_REQUIRES(_mutex);
+   void MoveDown(size_t place, const Entry& entry) TARVEX_REQUIRES(_mutex);
+   WorkItem* TakeAt(size_t place) TARVEX_REQUIRES(_mutex);
 
-   std::mutex _mutex;
-   std::vector<Entry> _heap;  // the earliest first
-   boost::asio::steady_timer _alarm;
-   Clock::time_point _alarmTime = Clock::time_point::max();  // when it is not set
-   Clock::time_point _lastAlarm{};
+   Platform::Mutex _mutex;
+   std::vector<Entry> _heap TARVEX_GUARDED_BY(_mutex);  // the earliest first
+   boost::asio::steady_timer _alarm TARVEX_GUARDED_BY(_mutex);
+   // The latest time there is when it is not set.
+   Clock::time_point _alarmTime TARVEX_GUARDED_BY(_mutex) = Clock::time_point::max();
+   Clock::time_point _lastAlarm TARVEX_GUARDED_BY(_mutex){};
 };
 
 }  // namespace Tarvex::System

@@ -68,16 +68,17 @@ private:
    };
 
    // Holds the lock, with everything taken in that has been posted.
-   class Hold {
+   class TARVEX_SCOPED_CAPABILITY Hold {
    public:
-      explicit Hold(WorkDispatcher& dispatcher) : _dispatcher(dispatcher) {
+      explicit Hold(WorkDispatcher& dispatcher) TARVEX_ACQUIRE(dispatcher._lock)
+            : _dispatcher(dispatcher) {
          _dispatcher._lock.lock();
          _dispatcher._asked = true;
          _dispatcher.Dispatch();
       }
       Hold(const Hold&) = delete;
       Hold& operator=(const Hold&) = delete;
-      ~Hold() {
+      ~Hold() TARVEX_RELEASE() {
          _dispatcher.Unlock();
          _dispatcher.DispatchAsked();
       }
@@ -91,17 +92,17 @@ private:
    void StartWorker();
    void LogWorkers(const char* message);
 
-   // With the lock held:
-   void Dispatch();
-   void TakePosted();
-   bool Register(int32_t limit);
-   int32_t GetIdle() const;
-   bool IsCrowded() const;
-   bool IsStuck() const;
-   // Gives it up, and has a worker come for what is ready; with `always` also when nothing is.
-   void Unlock(bool always = false);
-   // Gives it up until there is work.
-   void Sleep(WorkItem*& finished);
+   void Dispatch() TARVEX_REQUIRES(_lock);
+   void TakePosted() TARVEX_REQUIRES(_lock);
+   bool Register(int32_t limit) TARVEX_REQUIRES(_lock);
+   int32_t GetIdle() const TARVEX_REQUIRES(_lock);
+   bool IsCrowded() const TARVEX_REQUIRES(_lock);
+   bool IsStuck() const TARVEX_REQUIRES(_lock);
+   // Gives the lock up, and has a worker come for what is ready; with `always` also when nothing
+   // is.
+   void Unlock(bool always = false) TARVEX_RELEASE(_lock);
+   // Gives the lock up until there is work.
+   void Sleep(WorkItem*& finished) TARVEX_REQUIRES(_lock);
 
    const Ref<Service::Logger> _logger;
    const std::function<void()> _spawn;
@@ -112,18 +113,21 @@ private:
    alignas(64) DispatchLock _lock;
    // Workers on their way back that had to wait for the lock: no longer busy, but not idle yet.
    std::atomic<int32_t> _returning{0};
-   FairScheduler _scheduler;
-   std::vector<std::pair<WorkItem*, QueueSchedule*>> _newestFirst;  // only within TakePosted
-   WorkItemList _ready;
-   Sleeper* _sleepers = nullptr;  // the latest first: its memory is still warm
+   FairScheduler _scheduler TARVEX_GUARDED_BY(_lock);
+   // Only within TakePosted.
+   std::vector<std::pair<WorkItem*, QueueSchedule*>> _newestFirst TARVEX_GUARDED_BY(_lock);
+   WorkItemList _ready TARVEX_GUARDED_BY(_lock);
+   // The latest first: its memory is still warm.
+   Sleeper* _sleepers TARVEX_GUARDED_BY(_lock) = nullptr;
    // A woken worker has not come yet. It wakes the next one if it finds more than it can take, so
    // that a burst of small items does not wake a thread for each.
-   bool _wakePending = false;
-   bool _stopped = false;
-   bool _startFailed = false;  // no further thread is tried until RetryStart
-   int32_t _maxWorkers = 0;
-   int32_t _allocated = 0;  // registered, running or not yet
-   int32_t _busy = 0;       // running an item
+   bool _wakePending TARVEX_GUARDED_BY(_lock) = false;
+   bool _stopped TARVEX_GUARDED_BY(_lock) = false;
+   // No further thread is tried until RetryStart.
+   bool _startFailed TARVEX_GUARDED_BY(_lock) = false;
+   int32_t _maxWorkers TARVEX_GUARDED_BY(_lock) = 0;
+   int32_t _allocated TARVEX_GUARDED_BY(_lock) = 0;  // registered, running or not yet
+   int32_t _busy TARVEX_GUARDED_BY(_lock) = 0;       // running an item
 };
 
 }  // namespace Tarvex::System

@@ -57,7 +57,7 @@ private:
 
    Values Copy() const;
 
-   Values _values;
+   Values _values TARVEX_GUARDED_BY(this);
 };
 
 }  // namespace Tarvex

@@ -66,7 +66,7 @@ protected:
 
    // Tells the objects of a session that nobody closed. For the concrete class's FinalDecRef: there
    // they can still call the session.
-   void NotifySessionClosed();
+   void NotifySessionClosed() TARVEX_UNCHECKED_LOCKS;
 
 private:
    using ObjectMap = std::map<std::string, Ref<SessionObject>>;
@@ -97,20 +97,19 @@ private:
    std::string Get(std::string Values::*text) const;
    void Set(std::string Values::*text, std::string value);
    void ReportToPool();
-   // The caller holds the lock in these.
-   void MarkActive();
-   bool IsExpired() const;
-   Attached Detach();
+   void MarkActive() TARVEX_REQUIRES(this);
+   bool IsExpired() const TARVEX_REQUIRES(this);
+   Attached Detach() TARVEX_REQUIRES(this);
    // Closes the session if it is open and the condition, which is tested under the lock, holds.
    bool CloseIf(bool (SessionMixin::*condition)() const);
-   bool IsUnused() const;
+   bool IsUnused() const TARVEX_REQUIRES(this);
 
    const std::string _id;
    const int64_t _idleTimeout;
    const System::DateTime _lastLoginUtc;
    const Ref<SessionPool> _pool;
    std::atomic<bool> _isClosed{false};  // set under the lock
-   Values _values;
+   Values _values TARVEX_GUARDED_BY(this);
 };
 
 }  // namespace Tarvex

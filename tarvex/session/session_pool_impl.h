@@ -29,15 +29,14 @@ public:
 private:
    using SessionMap = ExpiryMap<Ref<Session>>;
 
-   // The caller holds the lock, for writing in the second.
-   bool IsUpToDate(Session* session) const;
-   void ScheduleReaper();
+   bool IsUpToDate(Session* session) const TARVEX_REQUIRES_SHARED(this);
+   void ScheduleReaper() TARVEX_REQUIRES(this);
    void Reap(System::ScheduledItem* item);
 
    const Ref<Service::Logger> _logger = Service::CreateLogger("session pool");
    const Ref<SessionTickets> _tickets{new SessionTickets(_logger)};
-   SessionMap _sessions;  // each due when it expires or before
-   ExpiryTimer _reaper;
+   SessionMap _sessions TARVEX_GUARDED_BY(this);  // each due when it expires or before
+   ExpiryTimer _reaper TARVEX_GUARDED_BY(this);
 };
 
 }  // namespace Tarvex

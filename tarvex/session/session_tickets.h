@@ -33,14 +33,14 @@ private:
    };
    using Entry = ExpiryMap<Ticket>::Entry;
 
-   Ref<SessionTicketData> GetData(Session* session);
-   Entry RemoveTicket(const std::string& ticket);
-   void ScheduleSweep();
+   Ref<SessionTicketData> GetData(Session* session) TARVEX_REQUIRES(this);
+   Entry RemoveTicket(const std::string& ticket) TARVEX_REQUIRES(this);
+   void ScheduleSweep() TARVEX_REQUIRES(this);
    void Sweep(System::ScheduledItem* item);
 
    const Ref<Service::Logger> _logger;
-   ExpiryMap<Ticket> _tickets;
-   ExpiryTimer _timer;
+   ExpiryMap<Ticket> _tickets TARVEX_GUARDED_BY(this);
+   ExpiryTimer _timer TARVEX_GUARDED_BY(this);
 };
 
 // Attached to a session that has tickets, to end them with it.

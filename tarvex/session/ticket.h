@@ -40,8 +40,7 @@ public:
 protected:
    ~TicketMixin() = default;
 
-   // The caller holds the lock.
-   bool IsExpired() const;
+   bool IsExpired() const TARVEX_REQUIRES_SHARED(this);
 
 private:
    struct Values {
@@ -53,7 +52,7 @@ private:
 
    Values Copy() const;
 
-   Values _values;
+   Values _values TARVEX_GUARDED_BY(this);
 };
 
 }  // namespace Tarvex

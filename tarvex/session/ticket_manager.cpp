@@ -76,8 +76,7 @@ private:
       return entry ? entry->value : nullptr;
    }
 
-   // The caller holds the lock for writing.
-   Ref<Ticket> Take(const std::string& id) {
+   Ref<Ticket> Take(const std::string& id) TARVEX_REQUIRES(this) {
       Ref<Ticket> ticket = _tickets.Take(id).value;
       _ids.erase(ticket.Get());
       return ticket;
@@ -100,7 +99,7 @@ private:
       return false;
    }
 
-   void ScheduleSweep() {
+   void ScheduleSweep() TARVEX_REQUIRES(this) {
       _timer.SweepBy(_tickets.GetNextDue(),
                      [self = Ref<TicketManagerImpl>(this)](System::ScheduledItem* item) {
                         self->Sweep(item);
@@ -127,9 +126,9 @@ private:
       }
    }
 
-   TicketMap _tickets;
-   std::map<const Ticket*, std::string> _ids;
-   ExpiryTimer _timer;
+   TicketMap _tickets TARVEX_GUARDED_BY(this);
+   std::map<const Ticket*, std::string> _ids TARVEX_GUARDED_BY(this);
+   ExpiryTimer _timer TARVEX_GUARDED_BY(this);
 };
 
 }  // namespace

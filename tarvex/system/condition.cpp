@@ -2,7 +2,8 @@
 
 namespace Tarvex::System {
 
-bool ConditionWin32::TimedWait(LockableObject* mutex, int64_t timeout) {
+// The check of the locks cannot see that the wait has given the mutex up.
+bool ConditionWin32::TimedWait(LockableObject* mutex, int64_t timeout) TARVEX_UNCHECKED_LOCKS {
    // The thread is in the queue before the mutex is free, so that a signal which follows the
    // caller's check finds it.
    struct BothLocks {
@@ -10,7 +11,7 @@ bool ConditionWin32::TimedWait(LockableObject* mutex, int64_t timeout) {
       LockableObject* mutex;
 
       void lock() { guard.lock(); }
-      void unlock() {
+      void unlock() TARVEX_UNCHECKED_LOCKS {
          guard.unlock();
          mutex->Unlock();
       }

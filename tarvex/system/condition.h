@@ -9,8 +9,8 @@ namespace Tarvex::System {
 
 class ConditionWin32 : public ObjectImpl, public virtual Condition {
 public:
-   void Wait(LockableObject* mutex) override { TimedWait(mutex, -1); }
-   bool TimedWait(LockableObject* mutex, int64_t timeout) override;
+   void Wait(LockableObject* mutex) override TARVEX_REQUIRES(mutex) { TimedWait(mutex, -1); }
+   bool TimedWait(LockableObject* mutex, int64_t timeout) override TARVEX_REQUIRES(mutex);
    void Signal() override;
    void Broadcast() override;
 

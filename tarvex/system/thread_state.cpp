@@ -4,12 +4,12 @@
 #include <atomic>
 #include <bit>
 #include <cstring>
-#include <mutex>
 #include <set>
 #include <utility>
 #include <vector>
 
 #include "tarvex/core/weak_link.h"
+#include "tarvex/platform/mutex.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/system/thread.h"
 
@@ -30,23 +30,23 @@ public:
    }
 
    void Add(const Entry& entry) {
-      std::lock_guard lock(_mutex);
+      const Platform::MutexLock lock(_mutex);
       _entries.insert(entry);
    }
 
    void Remove(const Entry& entry) {
-      std::lock_guard lock(_mutex);
+      const Platform::MutexLock lock(_mutex);
       _entries.erase(entry);
    }
 
    std::set<Entry> GetEntries() {
-      std::lock_guard lock(_mutex);
+      const Platform::MutexLock lock(_mutex);
       return _entries;
    }
 
 private:
-   std::mutex _mutex;
-   std::set<Entry> _entries;
+   Platform::Mutex _mutex;
+   std::set<Entry> _entries TARVEX_GUARDED_BY(_mutex);
 };
 
 // The states of one thread. Only that thread writes. Others read at any time: the data are atomic

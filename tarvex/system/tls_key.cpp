@@ -1,10 +1,10 @@
 #include "tarvex/system/tls_key.h"
 
-#include <mutex>
 #include <utility>
 #include <vector>
 
 #include "tarvex/core/exception.h"
+#include "tarvex/platform/mutex.h"
 #include "tarvex/system/thread.h"
 
 namespace Tarvex::System {
@@ -16,7 +16,7 @@ constexpr uint32_t kNoIndex = TlsIndex(UINT32_MAX);
 class TlsKeyTable {
 public:
    uint32_t Reserve() {
-      std::lock_guard lock(_mutex);
+      const Platform::MutexLock lock(_mutex);
       if (_firstFree == kNoIndex && _slots.size() == kNoIndex) {
          throw NotAvailableException("All keys for thread-local values are in use");
       }
@@ -33,7 +33,7 @@ public:
    }
 
    void Release(uint32_t key) {
-      std::lock_guard lock(_mutex);
+      const Platform::MutexLock lock(_mutex);
       const uint32_t index = TlsIndex(key);
       // A second release would put the index of someone else's key into the list.
       if (index < _slots.size() && _slots[index] == key) {
@@ -42,10 +42,11 @@ public:
    }
 
 private:
-   std::mutex _mutex;
-   uint32_t _lastVersion = 0;
-   uint32_t _firstFree = kNoIndex;
-   std::vector<uint32_t> _slots;  // the key while it is in use, else the next free index
+   Platform::Mutex _mutex;
+   uint32_t _lastVersion TARVEX_GUARDED_BY(_mutex) = 0;
+   uint32_t _firstFree TARVEX_GUARDED_BY(_mutex) = kNoIndex;
+   // The key while it is in use, else the next free index.
+   std::vector<uint32_t> _slots TARVEX_GUARDED_BY(_mutex);
 };
 
 // Lives until the process ends: threads still use keys then.

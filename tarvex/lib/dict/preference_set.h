@@ -37,13 +37,14 @@ private:
    };
    using OwnedDictionary = std::unique_ptr<Dictionary, Freer>;
 
-   const void* Find(const void* defaultValue, int32_t type, const char* name);
+   const void* Find(const void* defaultValue, int32_t type, const char* name)
+         TARVEX_REQUIRES(_lock);
 
    MXUserRecLock* _lock;
-   OwnedDictionary _productSettings;
-   OwnedDictionary _userPreferences;
-   OwnedDictionary _userConfig;
-   OwnedDictionary _productConfig;
+   OwnedDictionary _productSettings TARVEX_GUARDED_BY(_lock);
+   OwnedDictionary _userPreferences TARVEX_GUARDED_BY(_lock);
+   OwnedDictionary _userConfig TARVEX_GUARDED_BY(_lock);
+   OwnedDictionary _productConfig TARVEX_GUARDED_BY(_lock);
 };
 
 // Makes the set that Preference_Get... asks, unless there is one.

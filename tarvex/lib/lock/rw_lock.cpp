@@ -73,8 +73,9 @@ bool TryAcquire(MXUserRWLock* lock, Hold hold) {
                               : lock->native.TryAcquireExclusive();
 }
 
-// False in a panicking process that cannot have the lock.
-bool AcquireNative(MXUserRWLock* lock, Hold hold) {
+// False in a panicking process that cannot have the lock. Whether it is shared shows only at run
+// time, which the check of the locks cannot follow.
+bool AcquireNative(MXUserRWLock* lock, Hold hold) TARVEX_UNCHECKED_LOCKS {
    if (!Tarvex::Platform::IsPanicking()) [[likely]] {
       hold == Hold::kRead ? lock->native.AcquireShared() : lock->native.AcquireExclusive();
       return true;
@@ -125,7 +126,7 @@ void MXUser_AcquireForWrite(MXUserRWLock* lock) {
    MXUserAcquisition(lock, Hold::kWrite);
 }
 
-void MXUser_ReleaseRWLock(MXUserRWLock* lock) {
+void MXUser_ReleaseRWLock(MXUserRWLock* lock) TARVEX_UNCHECKED_LOCKS {
    Holder* const mine = FindHolder(lock);
    if (mine == nullptr) [[unlikely]] {
       MXUserDumpAndPanic(lock, "%s: Release of an unacquired read-write lock\n", __func__);

@@ -1,11 +1,10 @@
 #include <chrono>
-#include <condition_variable>
-#include <mutex>
 
 #include "tarvex/lib/lock/lock_core.h"
 #include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/lib/lock/mx_user.h"
 #include "tarvex/lib/report/report.h"
+#include "tarvex/platform/mutex.h"
 
 namespace {
 
@@ -17,9 +16,9 @@ constexpr int32_t kErrorTooManyPosts = 298;
 struct MXUserSemaphore : MXUserHeader {
    using MXUserHeader::MXUserHeader;
    std::atomic<uint32_t> active{0};  // threads inside a down operation
-   std::mutex mutex;
-   std::condition_variable raised;
-   uint32_t count = 0;
+   Tarvex::Platform::Mutex mutex;
+   Tarvex::Platform::ConditionVariable raised;
+   uint32_t count TARVEX_GUARDED_BY(mutex) = 0;
 };
 
 namespace {
@@ -32,17 +31,17 @@ void MXUserDumpSemaphore(const MXUserHeader* header) {
 }
 
 bool MXUserTimedDown(MXUserSemaphore* semaphore, uint32_t milliseconds) {
-   const auto isRaised = [&] { return semaphore->count > 0; };
+   using Clock = std::chrono::steady_clock;
+   const Clock::time_point end = milliseconds == MXUserLockCore::kInfinite
+                                       ? Clock::time_point::max()
+                                       : Clock::now() + std::chrono::milliseconds(milliseconds);
    semaphore->active.fetch_add(1);
-   bool taken = true;
+   bool taken;
    {
-      std::unique_lock<std::mutex> hold(semaphore->mutex);
-      if (milliseconds == MXUserLockCore::kInfinite) {
-         semaphore->raised.wait(hold, isRaised);
-      } else {
-         taken =
-               semaphore->raised.wait_for(hold, std::chrono::milliseconds(milliseconds), isRaised);
+      const Tarvex::Platform::MutexLock hold(semaphore->mutex);
+      while (semaphore->count == 0 && semaphore->raised.WaitUntil(semaphore->mutex, end)) {
       }
+      taken = semaphore->count > 0;
       semaphore->count -= taken ? 1 : 0;
    }
    semaphore->active.fetch_sub(1);
@@ -76,11 +75,11 @@ bool MXUser_TryDownSemaphore(MXUserSemaphore* semaphore) {
 
 void MXUser_UpSemaphore(MXUserSemaphore* semaphore) {
    {
-      const std::lock_guard<std::mutex> hold(semaphore->mutex);
+      const Tarvex::Platform::MutexLock hold(semaphore->mutex);
       if (semaphore->count < kMaximum) {
          ++semaphore->count;
          // Under the mutex: the thread that wakes may destroy the semaphore at once.
-         semaphore->raised.notify_one();
+         semaphore->raised.NotifyOne();
          return;
       }
    }

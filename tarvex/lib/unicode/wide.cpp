@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <mutex>
 #include <set>
 #include <string>
 
@@ -11,6 +10,7 @@
 #include "tarvex/lib/unicode/utf_codec.h"
 #include "tarvex/platform/charset.h"
 #include "tarvex/platform/module.h"
+#include "tarvex/platform/mutex.h"
 
 using namespace Tarvex;
 
@@ -38,9 +38,9 @@ const char* Win32U_Getenv(const char* name) {
    }
    char* text = Unicode_AllocWithLength(value, -1, kEncodingDefault);
    // Values are few and change seldom, so each is kept once and never freed.
-   static std::mutex& lock = *new std::mutex;
+   static constinit Platform::Mutex lock;
    static std::set<std::string>& kept = *new std::set<std::string>;
-   const std::lock_guard guard(lock);
+   const Platform::MutexLock guard(lock);
    const char* result = kept.insert(text).first->c_str();
    free(text);
    return result;
