@@ -1,25 +1,16 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
-#include <map>
-#include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
-#include "tarvex/core/string_util.h"
 #include "tarvex/http/cookie.h"
+#include "tarvex/http/field_list.h"
 #include "tarvex/http/response_code.h"
 
 namespace Tarvex::Http {
-
-// Names are compared without regard to case; a name keeps the spelling in which it came first.
-struct FieldNameLess {
-   using is_transparent = void;
-   bool operator()(std::string_view first, std::string_view second) const {
-      return StringUtil::CompareIgnoringCase(first, second) < 0;
-   }
-};
-using FieldMap = std::map<std::string, std::string, FieldNameLess>;
 
 // The fields of a message's head. Belongs to its message; one thread at a time.
 class TARVEX_API Header {
@@ -36,6 +27,7 @@ public:
    size_t RemoveField(const std::string& name);
    // Ignores null.
    void AddCookie(Cookie* cookie);
+   const std::vector<Ref<Cookie>>& GetCookies() const { return _cookies; }
 
    // False only when the field "Connection" is exactly "close".
    bool IsConnectionKeepAlive() const;
@@ -43,31 +35,55 @@ public:
    bool IsChunked() const;
 
    // Read the fields of a received head, from behind its first line up to and with the blank line.
-   // Throw MalformedHeaderException. Requests are read strictly, since whoever forwarded them may
-   // have read them otherwise; responses leniently.
+   // Requests are read strictly, since whoever forwarded them may have read them otherwise: every
+   // fault, a Content-Length that is not made of digits and a Transfer-Encoding other than
+   // "chunked" throw MalformedHeaderException. Responses are read leniently; a Content-Length that
+   // is no number throws NumberFormatException.
    void ParseRequestFields(const char* text, int32_t length);
    void ParseResponseFields(const char* text, int32_t length);
 
 protected:
    int64_t _contentLength = 0;
-   std::optional<std::string> _contentType;
-   FieldMap _fields;
+   FieldList _fields;
    std::vector<Ref<Cookie>> _cookies;
+};
+
+// How the body of a response ends.
+struct BodyFraming {
+   enum class Kind {
+      kNone,  // there is no body
+      kLength,
+      kChunked,
+      kUntilClose,
+   };
+
+   Kind kind;
+   int64_t length;  // for kLength
 };
 
 // The head of a received response.
 class TARVEX_API ResponseHeader : public Header {
 public:
-   // The whole head, up to and with the blank line. Throws MalformedHeaderException, and
-   // NotFoundException for a status code that is none.
+   // The whole head, up to and with the blank line. Throws as ParseResponseFields does.
    void Parse(const char* head, int32_t length);
-   // The first line without its end.
+   // The first line without its end. Takes any code from 100 to 999.
    void ParseStatusLine(const char* line, int32_t length);
 
+   // With the library's reason if it knows the code, else with the one received.
    const ResponseCode::Info& GetStatus() const { return _status; }
+   // 0x100 for HTTP/1.0, 0x110 for HTTP/1.1.
+   int32_t GetVersion() const { return _version; }
+
+   // Whether another answer comes before the one that counts: 100, 103 and their like, but not 101,
+   // which ends HTTP on the connection.
+   bool IsInterim() const;
+   BodyFraming GetBodyFraming(bool requestWasHead) const;
+   // Whether the server keeps the connection open behind this response.
+   bool AllowsReuse() const;
 
 private:
    ResponseCode::Info _status{0, ""};
+   int32_t _version = 0x110;
 };
 
 }  // namespace Tarvex::Http

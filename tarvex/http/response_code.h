@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <string>
 
+#include "tarvex/core/print_formatter.h"
+
 // The statuses of HTTP. The reason texts go on the wire exactly as they stand here; peers may
 // compare them, so their spelling stays.
 namespace Tarvex::Http::ResponseCode {
@@ -97,6 +99,18 @@ inline constexpr const Info* kAll[] = {
       &ServiceUnavailable,
       &GatewayTimeout,
       &HttpVersionNotSupported,
+};
+
+// The constant of a code. GetInfo throws NotFoundException when there is none, FindInfo answers
+// null.
+TARVEX_API const Info& GetInfo(int32_t code);
+const Info* FindInfo(int32_t code);
+
+// Prints a status as: HTTP Status:404 'Not Found'
+class TARVEX_API Formatter : public PrintFormatter {
+public:
+   explicit Formatter(const Info& info);
+   static void Format(Writer* writer, const FormatValue& value, const char* format);
 };
 
 }  // namespace Tarvex::Http::ResponseCode
