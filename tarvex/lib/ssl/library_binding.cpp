@@ -122,8 +122,12 @@ void SSLLoadSharedLibraries(const char* libdir) {
    }
 }
 
+bool SSLAreLibrariesLoaded() {
+   return bound.load(std::memory_order_acquire);
+}
+
 void* TarvexCryptoBindSlot(void** slot) {
-   if (!bound.load(std::memory_order_acquire)) {
+   if (!SSLAreLibrariesLoaded()) {
       SSLLoadSharedLibraries(nullptr);
    }
    void* function = std::atomic_ref(*slot).load(std::memory_order_relaxed);

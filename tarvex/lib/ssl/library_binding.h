@@ -2,8 +2,6 @@
 
 #include <string>
 
-#include "tarvex/platform/thread_safety.h"
-
 // How this library comes to the crypto library. It never links it: the first call of any of its
 // functions, from any thread, loads the two files and binds them all, for the life of the process.
 
@@ -11,6 +9,9 @@
 // is logged when a folder is given that it did not come from. Ends the process when no usable pair
 // is found.
 void SSLLoadSharedLibraries(const char* libdir);
+
+// Whether that has happened.
+bool SSLAreLibrariesLoaded();
 
 // The two loaded files.
 struct SSLLibraries {
