@@ -20,7 +20,11 @@ X509* SSLGetPeerLeafCert(X509_STORE_CTX* context);
 
 // Whether a certificate is for this host name or address. Alternative names decide; the common name
 // counts only where there is no DNS name among them. "*.a.test" stands for one label.
-bool SSLMatchCertificateHost(X509* certificate, const char* hostName);
+bool SSLMatchCertificateHost(const X509* certificate, const char* hostName);
+
+// Names the host that a client wants in its handshake, for servers that have several certificates.
+// Does nothing for an address or an empty name.
+void SSLSetServerName(SSL* connection, const char* hostName);
 
 // Writes the thumbprint, upper-case pairs joined by colons, by the digest of this name ("sha1").
 // False when it cannot be computed; a buffer that is too small ends the process.
