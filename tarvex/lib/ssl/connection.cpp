@@ -11,7 +11,6 @@
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/report/report.h"
 #include "tarvex/lib/ssl/dh_parameters.h"
-#include "tarvex/lib/ssl/error_queue.h"
 #include "tarvex/lib/ssl/initialisation.h"
 #include "tarvex/lib/ssl/server_certificate_internal.h"
 #include "tarvex/lib/ssl/state.h"

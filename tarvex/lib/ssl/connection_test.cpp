@@ -11,6 +11,7 @@
 #include "tarvex/lib/ssl/crypto_library.h"
 #include "tarvex/lib/ssl/initialisation.h"
 #include "tarvex/lib/ssl/server_certificate.h"
+#include "tarvex/lib/ssl/state.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/settings.h"
 #include "tarvex/testing/certificates.h"

@@ -2,6 +2,7 @@
 
 #include "tarvex/lib/ssl/crypto_library.h"
 #include "tarvex/lib/ssl/library_binding.h"
+#include "tarvex/lib/ssl/state.h"
 
 namespace Tarvex::Ssl {
 

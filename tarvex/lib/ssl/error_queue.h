@@ -9,6 +9,3 @@ namespace Tarvex::Ssl {
 TARVEX_API void ClearErrorQueue();
 
 }  // namespace Tarvex::Ssl
-
-// Writes each recorded error of this thread as a line, by Log or Warning, and forgets them.
-void SSLPrintErrors(void (*report)(const char* format, ...));

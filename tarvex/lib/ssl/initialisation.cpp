@@ -9,7 +9,6 @@
 #include "tarvex/lib/report/report.h"
 #include "tarvex/lib/ssl/crypto_library.h"
 #include "tarvex/lib/ssl/dh_parameters.h"
-#include "tarvex/lib/ssl/error_queue.h"
 #include "tarvex/lib/ssl/library_binding.h"
 #include "tarvex/lib/ssl/settings.h"
 #include "tarvex/lib/ssl/state.h"

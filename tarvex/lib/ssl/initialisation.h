@@ -28,11 +28,3 @@ TARVEX_API ssl_ctx_st* SSL_DefaultContext();
 // 0, which is so at the start: a peer that fails the verification is refused. Otherwise the
 // connection goes on with a warning.
 TARVEX_API int32_t SSL_GetVerifySSLCertificates();
-void SSL_SetVerifySSLCertificates(int32_t value);
-
-// Allows only what FIPS 140 does, from now on or, before SSL_Init, from then on. Ends the process
-// when the crypto library cannot do that.
-void SSL_RequestFIPSMode();
-bool SSL_IsFIPSModeOn();
-
-bool SSL_IsInitialized();

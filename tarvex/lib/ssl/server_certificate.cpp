@@ -5,7 +5,6 @@
 
 #include "tarvex/lib/memory/secret.h"
 #include "tarvex/lib/report/report.h"
-#include "tarvex/lib/ssl/error_queue.h"
 #include "tarvex/lib/ssl/server_certificate_internal.h"
 #include "tarvex/lib/ssl/state.h"
 #include "tarvex/lib/user/authorization_service.h"
