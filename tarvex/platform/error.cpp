@@ -57,7 +57,9 @@ constexpr ErrorName kTexts[] = {
       {kErrorNotEnoughQuota, "The quota does not allow this operation."},
       {kErrorPasswordMustChange, "The password must be changed first."},
       {kErrorSocketInterrupted, "A blocking operation was interrupted."},
+      {kErrorSocketAccess, "The socket does not allow this operation."},
       {kErrorSocketInvalidArgument, "An invalid argument was supplied to a socket."},
+      {kErrorWouldBlock, "The socket is not ready for this operation yet."},
       {kErrorNotSocket, "The operation was attempted on something that is not a socket."},
       {kErrorProtocolOption, "The socket option is unknown or not supported."},
       {kErrorSocketNotSupported, "The operation is not supported by this kind of socket."},
@@ -145,6 +147,8 @@ int32_t ErrorFromSocketErrno(Errno error) {
    switch (error.value) {
       case EINTR:
          return kErrorSocketInterrupted;
+      case EAGAIN:
+         return kErrorWouldBlock;
       case EBADF:
       case ENOTSOCK:
          return kErrorNotSocket;
