@@ -21,8 +21,7 @@ public:
 // The crypto library's text for one of its error codes.
 std::string GetErrorText(uint32_t code);
 
-// The text of the oldest error that the crypto library recorded on this thread; forgets that error
-// and all others.
+// The text of the first error in the calling thread's queue.
 std::string TakeErrorText();
 
 }  // namespace Tarvex::Crypto
