@@ -50,6 +50,7 @@
 #include "tarvex/crypto/certificate.h"
 #include "tarvex/crypto/crypto_exception.h"
 #include "tarvex/crypto/key.h"
+#include "tarvex/crypto/key_store.h"
 #include "tarvex/http/constants.h"
 #include "tarvex/http/method.h"
 #include "tarvex/http/response_code.h"

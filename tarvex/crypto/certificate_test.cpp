@@ -8,6 +8,7 @@
 #include "tarvex/crypto/certificate_impl.h"
 #include "tarvex/crypto/crypto_exception.h"
 #include "tarvex/crypto/key_impl.h"
+#include "tarvex/testing/certificates.h"
 #include "tarvex/testing/folder.h"
 
 namespace Tarvex::Crypto {
@@ -22,12 +23,6 @@ protected:
       const std::string command = "cd " + _folder + " && openssl " + arguments + " 2>openssl.log";
       ASSERT_EQ(std::system(command.c_str()), 0) << arguments << "\n" << Content("openssl.log");
    }
-   void MakeCertificate(const std::string& name, const std::string& kind = "ec") const {
-      const std::string key =
-            kind == "ec" ? "-newkey ec -pkeyopt ec_paramgen_curve:P-256" : "-newkey " + kind;
-      OpenSsl("req -x509 -utf8 -days 10 -nodes " + key + " -subj '/O=Bögen, Söhne/CN=" + name +
-              "' -keyout " + name + ".key -out " + name + ".crt");
-   }
    Ref<Certificate> Load(const std::string& name) const {
       Ref<Certificate> certificate;
       CreateCertificate(Path(name), "", certificate);
@@ -36,7 +31,8 @@ protected:
 };
 
 TEST_F(CertificateTest, TellsWhatItSays) {
-   MakeCertificate("a", "rsa:2048");
+   MakeCertificate(_folder, "a",
+                   {.subject = "/O=Bögen, Söhne/CN=a", .key = "rsa:2048", .days = 10});
    const Ref<Certificate> certificate = Load("a.crt");
    EXPECT_EQ(certificate->GetSubjectName(), "CN=a,O=Bögen\\, Söhne");
    EXPECT_EQ(certificate->GetIssuerName(), "CN=a,O=Bögen\\, Söhne");
@@ -67,7 +63,7 @@ TEST_F(CertificateTest, TellsWhatItSays) {
 
 TEST_F(CertificateTest, ReadsAFileAsOneChainOrNotAtAll) {
    for (const char* name : {"a", "b", "c"}) {
-      MakeCertificate(name);
+      MakeCertificate(_folder, name);
    }
    const std::string a = Content("a.crt"), b = Content("b.crt"), c = Content("c.crt");
    const std::string damaged = std::string(b).replace(b.size() / 2, 4, "!!!!");
@@ -126,7 +122,7 @@ TEST_F(CertificateTest, OpensPrivateKeys) {
          {"genpkey -algorithm ED25519 -aes128 -pass pass:secret -out key", EVP_PKEY_ED25519},
          {"genrsa -traditional -aes128 -passout pass:secret -out key", EVP_PKEY_RSA},
    };
-   MakeCertificate("a");
+   MakeCertificate(_folder, "a");
    for (const auto& [make, type] : cases) {
       SCOPED_TRACE(make);
       OpenSsl(make);
