@@ -55,6 +55,7 @@
 #include "tarvex/http/method.h"
 #include "tarvex/http/response_code.h"
 #include "tarvex/http/uri_authority.h"
+#include "tarvex/journal/journal_factory.h"
 #include "tarvex/lib/dict/context_block.h"
 #include "tarvex/lib/dict/dictionary.h"
 #include "tarvex/lib/dict/platform_functions.h"
