@@ -32,15 +32,16 @@ inline void MakeCertificate(const std::string& folder, const std::string& name,
    }
    extensions.close();
    const std::string issuer = folder + "/" + request.issuer;
-   const std::string command = "{ openssl req -new -nodes -newkey " + request.key + " -config " +
-                               path + ".ext -subj '" + request.subject + "' -keyout " + path +
-                               ".key -out " + path + ".csr && openssl x509 -req " + "-in " + path +
-                               ".csr -days " + std::to_string(request.days) + " -extfile " + path +
-                               ".ext -extensions extensions -out " + path + ".crt " +
-                               (request.issuer.empty() ? "-signkey " + path + ".key"
-                                                       : "-CA " + issuer + ".crt -CAkey " + issuer +
-                                                               ".key " + "-CAcreateserial") +
-                               "; } >" + path + ".log 2>&1";
+   const std::string command =
+         "{ openssl req -utf8 -new -nodes -newkey " + request.key + " -config " + path +
+         ".ext -subj '" + request.subject + "' -keyout " + path + ".key -out " + path +
+         ".csr && openssl x509 -req " + "-in " + path + ".csr -days " +
+         std::to_string(request.days) + " -extfile " + path + ".ext -extensions extensions -out " +
+         path + ".crt " +
+         (request.issuer.empty()
+                ? "-signkey " + path + ".key"
+                : "-CA " + issuer + ".crt -CAkey " + issuer + ".key " + "-CAcreateserial") +
+         "; } >" + path + ".log 2>&1";
    ASSERT_EQ(system(command.c_str()), 0) << std::ifstream(path + ".log").rdbuf();
 }
 
