@@ -14,6 +14,9 @@ const boost::system::error_category& GetServiceCategory();
 // For errors of the TLS engine, as its queue numbers them.
 const boost::system::error_category& GetTlsCategory();
 
+// What a client socket reports when the caller's hook refuses the native socket.
+inline constexpr int32_t kLoopbackBlocked = -1;
+
 boost::system::error_code MakeServiceError(int32_t number);
 // For sockets and the resolver. The service's end of file, and what is translated, stay as they
 // are.
