@@ -16,8 +16,6 @@ using System::Stream;
 
 namespace {
 
-Service::StaticLogger echoLog("Echo");
-
 // One caller of the server: reads, writes the same, reads again. The operation in progress holds
 // it, so it lives as long as there is something to do.
 class Caller : public ObjectImpl {
@@ -67,7 +65,6 @@ void Serve(int port, const sigset_t& endSignals) {
    System::GetSystemFactorySafe()->CreateTCPServerSocket(server);
    server->Bind("", port);
    AcceptNext(server.Get());
-   LogTo(echoLog, Service::Logger::kInfo, "Serving on port %1", port);
    int signal = 0;
    sigwait(&endSignals, &signal);
    server->Close();
@@ -112,7 +109,10 @@ int main(int argc, char** argv) {
          throw InvalidArgumentException("Usage: echo serve PORT | echo connect HOST PORT");
       }
       Ref<Service::Config> config;
+      Ref<Service::Config::View> settings;
       Service::CreateScratchConfig(config);
+      config->GetRootView(settings);
+      settings->Set("log/level", "warning");
       Service::InitApp(config.Get());
       if (serves) {
          Serve(atoi(argv[2]), endSignals);
