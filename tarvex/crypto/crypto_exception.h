@@ -19,9 +19,9 @@ public:
 };
 
 // The crypto library's text for one of its error codes.
-std::string GetErrorText(uint32_t code);
+TARVEX_API std::string GetErrorText(uint32_t code);
 
 // The text of the first error in the calling thread's queue.
-std::string TakeErrorText();
+TARVEX_API std::string TakeErrorText();
 
 }  // namespace Tarvex::Crypto

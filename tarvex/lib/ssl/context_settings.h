@@ -5,13 +5,9 @@
 #include <string>
 
 #include "tarvex/lib/ssl/crypto_library.h"
+#include "tarvex/lib/ssl/settings.h"
 
-// The user's lists for TLS, from the preferences; read once and kept for the process's life.
-const char* SSLGetProtocolList();  // "tls.protocols"
-const char* SSLGetCipherList();    // "tls.ciphers"
-const char* SSLGetCurvesList();    // "tls.curves"
-
-// What a context allows. Starts with the lists above.
+// What a context allows. Starts with the user's own lists.
 struct SSLContextSettings {
    // Of "ssl3", "tls1.0", "tls1.1" and "tls1.2", separated by commas or blanks, in either case.
    // Others are ignored; with none of them no handshake succeeds.
