@@ -8,6 +8,8 @@
 #include "tarvex/logging/file_roller_impl.h"
 #include "tarvex/logging/rollover_log_writer_impl.h"
 #include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/stream/tcp_client_socket.h"
+#include "tarvex/stream/tcp_server_socket.h"
 #include "tarvex/system/backtrace_impl.h"
 #include "tarvex/system/condition.h"
 #include "tarvex/system/file_handle_impl.h"
@@ -40,16 +42,16 @@ SystemFactory* GetSystemFactorySafe() {
    return SystemFactory::sInstance;
 }
 
-void SystemFactory::CreateTCPClientSocket(WorkQueue*, Ref<TCPClientSocket>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateTCPClientSocket(WorkQueue* queue, Ref<TCPClientSocket>& out) {
+   out = new TCPClientSocketAsio(queue);
 }
 
-void SystemFactory::CreateTCPClientSocket(Ref<TCPClientSocket>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateTCPClientSocket(Ref<TCPClientSocket>& out) {
+   out = new TCPClientSocketAsio;
 }
 
-void SystemFactory::CreateTCPServerSocket(Ref<TCPServerSocket>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateTCPServerSocket(Ref<TCPServerSocket>& out) {
+   out = new TCPServerSocketAsio;
 }
 
 void SystemFactory::CreateSimpleMutex(Ref<LockableObject>& out) {

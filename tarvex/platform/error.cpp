@@ -57,15 +57,27 @@ constexpr ErrorName kTexts[] = {
       {kErrorNotEnoughQuota, "The quota does not allow this operation."},
       {kErrorPasswordMustChange, "The password must be changed first."},
       {kErrorSocketInterrupted, "A blocking operation was interrupted."},
+      {kErrorSocketAccess, "The socket may not be used in this way."},
       {kErrorSocketInvalidArgument, "An invalid argument was supplied to a socket."},
+      {kErrorTooManySockets, "Too many sockets are open."},
+      {kErrorWouldBlock, "The socket is not ready for this operation yet."},
       {kErrorNotSocket, "The operation was attempted on something that is not a socket."},
       {kErrorProtocolOption, "The socket option is unknown or not supported."},
       {kErrorSocketNotSupported, "The operation is not supported by this kind of socket."},
       {kErrorAddressFamily, "The address does not fit the protocol."},
       {kErrorAddressInUse, "The address is in use already."},
+      {kErrorAddressNotAvailable, "The address is not one of this host."},
+      {kErrorNetworkUnreachable, "There is no way to the network."},
+      {kErrorConnectionAborted, "The connection was aborted on this side."},
       {kErrorConnectionReset, "The connection was reset by the remote side."},
+      {kErrorNotConnected, "The socket is not connected."},
       {kErrorSocketTimedOut, "The remote side did not answer in time."},
       {kErrorConnectionRefused, "The remote side refused the connection."},
+      {kErrorHostUnreachable, "There is no way to the host."},
+      {kErrorHostNotFound, "There is no host of this name."},
+      {kErrorHostTryAgain, "The name of the host could not be looked up at the moment."},
+      {kErrorHostNoRecovery, "The name service does not work as it should."},
+      {kErrorHostNoData, "The host has no address."},
 };
 
 }  // namespace
@@ -129,8 +141,13 @@ int32_t ErrorFromErrno(Errno error) {
       case ENOLCK:  // a network file system without a lock service
          return kErrorNotSupported;
       case EADDRINUSE:
-      case ECONNRESET:
+      case EADDRNOTAVAIL:
+      case ECONNABORTED:
       case ECONNREFUSED:
+      case ECONNRESET:
+      case EHOSTUNREACH:
+      case ENETUNREACH:
+      case ENOTCONN:
       case ENOTSOCK:
       case ENOPROTOOPT:
       case EAFNOSUPPORT:
@@ -145,11 +162,18 @@ int32_t ErrorFromSocketErrno(Errno error) {
    switch (error.value) {
       case EINTR:
          return kErrorSocketInterrupted;
+      case EAGAIN:
+         return kErrorWouldBlock;
+      case EACCES:
+         return kErrorSocketAccess;
       case EBADF:
       case ENOTSOCK:
          return kErrorNotSocket;
       case EINVAL:
          return kErrorSocketInvalidArgument;
+      case EMFILE:
+      case ENFILE:
+         return kErrorTooManySockets;
       case ENOPROTOOPT:
          return kErrorProtocolOption;
       case EOPNOTSUPP:
@@ -158,13 +182,23 @@ int32_t ErrorFromSocketErrno(Errno error) {
          return kErrorAddressFamily;
       case EADDRINUSE:
          return kErrorAddressInUse;
+      case EADDRNOTAVAIL:
+         return kErrorAddressNotAvailable;
+      case ENETUNREACH:
+         return kErrorNetworkUnreachable;
+      case ECONNABORTED:
+         return kErrorConnectionAborted;
       case ECONNRESET:
       case EPIPE:
          return kErrorConnectionReset;
+      case ENOTCONN:
+         return kErrorNotConnected;
       case ETIMEDOUT:
          return kErrorSocketTimedOut;
       case ECONNREFUSED:
          return kErrorConnectionRefused;
+      case EHOSTUNREACH:
+         return kErrorHostUnreachable;
       default:
          return ErrorFromErrno(error);
    }

@@ -317,6 +317,10 @@ bool SyncFile(int descriptor) {
    return Uninterrupted([&] { return fsync(descriptor); }) == 0 || FailFromErrno();
 }
 
+bool SyncFileData(int descriptor) {
+   return Uninterrupted([&] { return fdatasync(descriptor); }) == 0 || FailFromErrno();
+}
+
 bool SyncDirectory(const std::string& path) {
    std::string native;
    return ToNativePath(path.empty() ? "." : path, native) &&

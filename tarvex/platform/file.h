@@ -77,6 +77,8 @@ TARVEX_API bool TruncateFile(int descriptor, int64_t length);
 TARVEX_API bool FlushFile(int descriptor);
 // Returns when data and metadata have reached the disk.
 TARVEX_API bool SyncFile(int descriptor);
+// The same for what it takes to read the data back: its times may be lost. Somewhat faster.
+TARVEX_API bool SyncFileData(int descriptor);
 // The same for the names in a directory: a new or renamed file may otherwise vanish in a power cut.
 TARVEX_API bool SyncDirectory(const std::string& path);
 

@@ -35,6 +35,14 @@ void* LoadModule(const std::string& path, std::string& failure) {
    return module;
 }
 
+void* FindLoadedModule(const std::string& name) {
+   return dlopen(name.c_str(), RTLD_NOW | RTLD_NOLOAD);
+}
+
+void UnloadModule(void* module) {
+   dlclose(module);
+}
+
 void* FindSymbol(void* module, const std::string& name) {
    return dlsym(module, name.c_str());
 }

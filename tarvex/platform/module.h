@@ -19,6 +19,11 @@ TARVEX_API bool FindModule(const void* address, Module& module);
 // Loads a shared library, or gives the running program for an empty path. It stays loaded. On
 // failure null, with what the system says about it.
 TARVEX_API void* LoadModule(const std::string& path, std::string& failure);
+// A library that is in the process already, by the name that it gives itself ("libz.so.1"); null
+// when it is not.
+TARVEX_API void* FindLoadedModule(const std::string& name);
+// Gives back what one LoadModule took, for a library that nothing was called in yet.
+TARVEX_API void UnloadModule(void* module);
 // The address of an exported name; null when there is none.
 TARVEX_API void* FindSymbol(void* module, const std::string& name);
 

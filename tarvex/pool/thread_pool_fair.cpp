@@ -193,7 +193,7 @@ void ThreadPoolFair::RunWorker() {
 void ThreadPoolFair::RunItem(WorkItem* item) {
    const WorkScope scope(*item);
    // Destroyed before the item is reported, whatever happens: only then may a serial queue go on.
-   const Functor<void> callback = std::exchange(item->callback, nullptr);
+   UniqueFunction<void()> callback = std::exchange(item->callback, nullptr);
    if (!_settings.catchWorkItemExceptions) {
       callback();  // an exception ends the process, with the stack as it was
       return;
@@ -372,6 +372,11 @@ ThreadPoolFair* ThreadPoolFair::GetCurrent() {
       throw WrongThreadException();
    }
    return pool;
+}
+
+ThreadPoolFair* ThreadPoolFair::GetOf(WorkQueue* queue) {
+   const auto* const own = dynamic_cast<WorkQueueImpl*>(queue);
+   return own ? own->GetPool() : GetCurrent();
 }
 
 ThreadPool* GetThreadPool() {

@@ -48,6 +48,8 @@ public:
 
    // The calling thread's pool, or the application's. WrongThreadException when there is none.
    static ThreadPoolFair* GetCurrent();
+   // The pool of the queue; the current one when a host made the queue.
+   static ThreadPoolFair* GetOf(WorkQueue* queue);
 
    // These make sure that threads run.
    void Enqueue(WorkItem* item);

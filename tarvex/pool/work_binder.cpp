@@ -1,38 +1,23 @@
 #include "tarvex/pool/work_binder.h"
 
 #include <memory>
-#include <tuple>
 
 #include "tarvex/pool/thread_pool_fair.h"
-#include "tarvex/pool/work_item.h"
 
 namespace Tarvex::System {
 
 namespace {
 
-struct ItemFreer {
-   void operator()(WorkItem* item) const { FreeWorkItem(item); }
-};
-
-// The item is made when the operation starts, so that its completion on the I/O thread only fills
-// it. Dropped without a call, as by a service that ends, it frees the item.
+// The published handlers are copied like functions, so what serves one operation is shared.
 template <typename... Arguments>
 auto Bind(uint32_t target, WorkQueue* queue, const std::function<void(Arguments...)>& handler) {
    Ref<WorkQueue> destination(queue);
    if (target == ThreadPoolWorkBinder::kCompletionQueue) {
       queue->GetCompletionQueue(destination);
    }
-   WorkItem* item = nullptr;
-   destination->CreateItem(item);
    return std::function<void(Arguments...)>(
-         [item = std::shared_ptr<std::unique_ptr<WorkItem, ItemFreer>>(
-                new std::unique_ptr<WorkItem, ItemFreer>(item)),
-          handler](Arguments... arguments) {
-            WorkItem* filled = item->release();
-            filled->callback = [handler, values = std::tuple<std::decay_t<Arguments>...>(
-                                               arguments...)] { std::apply(handler, values); };
-            PostToItsQueue(filled);
-         });
+         [bound = std::make_shared<UniqueFunction<void(Arguments...)>>(BindToQueue<Arguments...>(
+                destination.Get(), handler))](Arguments... arguments) { (*bound)(arguments...); });
 }
 
 }  // namespace

@@ -4,8 +4,9 @@
 #include <boost/asio/ip/tcp.hpp>
 #include <cstdint>
 #include <functional>
+#include <tuple>
 
-#include "tarvex/core/work_queue.h"
+#include "tarvex/pool/work_item.h"
 
 namespace Tarvex::System {
 
@@ -57,5 +58,19 @@ public:
 // WrongThreadException when there is no pool.
 ThreadPoolWorkBinder* GetWorkBinder();
 boost::asio::io_context& GetIoService();
+
+// What the binder does, for use within the library: what is bound serves one operation and is never
+// copied. The item is made now, so that the completion only fills it; dropped without a call, as by
+// a service that ends, it is freed.
+template <typename... Arguments, typename Handler>
+UniqueFunction<void(Arguments...)> BindToQueue(WorkQueue* queue, Handler handler) {
+   return [item = PreparedItem(queue),
+           handler = std::move(handler)](Arguments... arguments) mutable {
+      item.Fill([handler = std::move(handler),
+                 values = std::tuple<std::decay_t<Arguments>...>(std::forward<Arguments>(
+                       arguments)...)]() mutable { std::apply(handler, std::move(values)); });
+      item.Post();
+   };
+}
 
 }  // namespace Tarvex::System

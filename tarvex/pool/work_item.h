@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string>
 
-#include "tarvex/core/functor.h"
+#include "tarvex/core/unique_function.h"
 #include "tarvex/core/work_queue.h"
 
 namespace Tarvex::System {
@@ -17,7 +17,7 @@ struct WorkItem {
    WorkItem* next = nullptr;           // among the posted or the spare items
    QueueSchedule* schedule = nullptr;  // the queue's
    Ref<WorkQueue> queue;
-   Functor<void> callback;
+   UniqueFunction<void()> callback;
    std::string opId;  // of the thread that made the item
 };
 
@@ -27,5 +27,26 @@ WorkItem* NewWorkItem(WorkQueue* queue, QueueSchedule* schedule);
 void FreeWorkItem(WorkItem* item);
 // Gives a filled item to the pool.
 void PostToItsQueue(WorkItem* item);
+
+// An item made when an operation starts, for the time when it has ended. Frees it if that never
+// comes.
+class PreparedItem {
+public:
+   explicit PreparedItem(WorkQueue* queue) { queue->CreateItem(_item); }
+   PreparedItem(PreparedItem&& other) noexcept : _item(std::exchange(other._item, nullptr)) {}
+   PreparedItem& operator=(PreparedItem&&) = delete;
+   ~PreparedItem() {
+      if (_item) {
+         FreeWorkItem(_item);
+      }
+   }
+
+   void Fill(UniqueFunction<void()> callback) { _item->callback = std::move(callback); }
+   // Once. The callback may have run when this returns.
+   void Post() { PostToItsQueue(std::exchange(_item, nullptr)); }
+
+private:
+   WorkItem* _item = nullptr;
+};
 
 }  // namespace Tarvex::System

@@ -17,6 +17,7 @@ public:
 
    // Apart from the constructor, which runs under the pool's lock.
    void LogCreated() const;
+   ThreadPoolFair* GetPool() const { return _pool.Get(); }
 
    std::string ToString() const override;
 

@@ -32,13 +32,30 @@ ElementNode* FindFrom(Node* node, const std::string& token) {
    return FirstElement(node, [&](ElementNode* element) { return Matches(element, token); });
 }
 
+// The text in front of the first element. Comments do not end it: a reader would see another value
+// than the one that was signed, which holds none.
 bool GetValue(ElementNode* element, std::string& value) {
-   Node* first = element->GetFirstChild();
-   if (!first || first->GetType() != kText) {
-      return false;
+   std::string text;
+   bool found = false;
+   const auto append = [&](Node* node) {
+      if (node->GetType() == kText) {
+         text += dynamic_cast<TextNode*>(node)->GetText();
+         found = true;
+      }
+   };
+   for (Node* node = element->GetFirstChild(); node && node->GetType() != kElement;
+        node = node->GetNextSibling()) {
+      append(node);
+      if (node->GetType() == kCData) {
+         for (Node* part = node->GetFirstChild(); part; part = part->GetNextSibling()) {
+            append(part);
+         }
+      }
    }
-   value = dynamic_cast<TextNode*>(first)->GetText();
-   return true;
+   if (found) {
+      value = text;
+   }
+   return found;
 }
 
 // The value that the path's end gives: an attribute, or the text of the element it has reached.

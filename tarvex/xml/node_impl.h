@@ -114,6 +114,7 @@ public:
 
    const std::string& Prefix() const { return _prefix; }
    const std::string& Name() const { return _name; }
+   const Attributes& GetAttributeList() const { return _attributes; }
    // Null when there is none.
    const std::string* FindAttribute(std::string_view name) const;
 
@@ -159,6 +160,8 @@ public:
    const std::string& GetText() override { return _text; }
    void SetText(const std::string& text) override { _text = text; }
    void AppendText(const char* data, int32_t length) override { _text.append(data, length); }
+
+   const std::string& Text() const { return _text; }
 
    void CheckChild(NodeImpl* child) override;
 

@@ -162,6 +162,23 @@ TEST(XmlPath, SelectsTextAndAttributes) {
    EXPECT_TRUE(values.empty());
 }
 
+TEST(XmlPath, ACommentDoesNotEndAText) {
+   Ref<ElementNode> root = Element("a");
+   Ref<CommentNode> comment;
+   CreateCommentNode(comment);
+   Ref<CDataNode> section;
+   CreateCDataNode(section);
+   section->AppendChild(Text("il").Get());
+   const Ref<Node> nodes[] = {Text("bob"), comment,      Text(".ev"),
+                              section,     Element("b"), Text("more")};
+   for (const Ref<Node>& node : nodes) {
+      root->AppendChild(node.Get());
+   }
+   std::string value;
+   EXPECT_TRUE(EvaluateSimplePath(root.Get(), "a", value));
+   EXPECT_EQ(value, "bob.evil");
+}
+
 TEST(XmlNavigation, SkipsElementsMarkedNil) {
    Ref<ElementNode> root = Element("a"), nil = Element("b"), no = Element("c");
    nil->SetAttribute("xsi:nil", "true");

@@ -8,6 +8,7 @@
 #include "tarvex/core/print_xml_node.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/lib/string/ascii.h"
+#include "tarvex/xml/escapes.h"
 #include "tarvex/xml/node_impl.h"
 
 namespace Tarvex::Xml {
@@ -32,36 +33,23 @@ void PutName(Output& output, const ElementNodeImpl* element) {
    output.Put(element->Name());
 }
 
-struct Escape {
-   char text[7] = {};
-   uint8_t length = 0;
-};
-
-// What each byte is replaced by; nothing for those that stand for themselves.
-using Escapes = std::array<Escape, 256>;
-
 constexpr Escapes MakeEscapes(bool isAttribute) {
    Escapes escapes{};
-   const auto set = [&](uint8_t byte, std::string_view text) {
-      for (const char c : text) {
-         escapes[byte].text[escapes[byte].length++] = c;
-      }
-   };
-   set('<', "&lt;");
-   set('>', "&gt;");
-   set('&', "&amp;");
-   set('\'', "&apos;");
-   set('"', "&quot;");
+   escapes.Set('<', "&lt;");
+   escapes.Set('>', "&gt;");
+   escapes.Set('&', "&amp;");
+   escapes.Set('\'', "&apos;");
+   escapes.Set('"', "&quot;");
    // Readers make a plain one a line feed, and these two a blank in attributes.
-   set('\r', "&#13;");
+   escapes.Set('\r', "&#13;");
    if (isAttribute) {
-      set('\t', "&#9;");
-      set('\n', "&#10;");
+      escapes.Set('\t', "&#9;");
+      escapes.Set('\n', "&#10;");
    }
    for (uint8_t byte = 1; byte < 0x20; ++byte) {
       if (byte != '\t' && byte != '\n' && byte != '\r') {
          const char text[] = {'%', kLowerHexDigits[byte >> 4], kLowerHexDigits[byte & 15]};
-         set(byte, std::string_view(text, 3));
+         escapes.Set(byte, std::string_view(text, 3));
       }
    }
    return escapes;
@@ -69,19 +57,6 @@ constexpr Escapes MakeEscapes(bool isAttribute) {
 
 constexpr Escapes kTextEscapes = MakeEscapes(false);
 constexpr Escapes kAttributeEscapes = MakeEscapes(true);
-
-void PutEscaped(Output& output, std::string_view text, const Escapes& escapes) {
-   size_t begin = 0;
-   for (size_t i = 0; i < text.size(); ++i) {
-      const Escape& escape = escapes[static_cast<uint8_t>(text[i])];
-      if (escape.length > 0) [[unlikely]] {
-         output.Put(text.substr(begin, i - begin));
-         output.Put(std::string_view(escape.text, escape.length));
-         begin = i + 1;
-      }
-   }
-   output.Put(text.substr(begin));
-}
 
 // Whether the children of the node stand on lines of their own.
 bool BreaksLines(const NodeImpl* node, int32_t level) {
@@ -108,7 +83,7 @@ void PutEndTag(Output& output, const ElementNodeImpl* element, int32_t level) {
 
 void WriteText(Writer* writer, const std::string& text) {
    Output output(writer);
-   PutEscaped(output, text, kTextEscapes);
+   kTextEscapes.Put(output, text);
    output.Flush();
 }
 
@@ -154,7 +129,7 @@ void ElementNodeImpl::WriteBegin(Output& output, int32_t indent) {
       output.Put(" ");
       output.Put(name);
       output.Put("=\"");
-      PutEscaped(output, value, kAttributeEscapes);
+      kAttributeEscapes.Put(output, value);
       output.Put("\"");
    }
    output.Put(FirstChild() ? ">" : "/>");
@@ -179,7 +154,7 @@ void DocumentImpl::WriteBegin(Output& output, int32_t) {
 }
 
 void TextNodeImpl::WriteBegin(Output& output, int32_t) {
-   PutEscaped(output, _text, kTextEscapes);
+   kTextEscapes.Put(output, _text);
 }
 
 void CDataNodeImpl::WriteBegin(Output& output, int32_t) {

@@ -35,6 +35,7 @@ uint32_t PlatformFlags(uint32_t flags) {
          {FILEIO_FLAG_SEQUENTIAL, kOpenSequential},
          {FILEIO_FLAG_DENY_READ, kOpenDenyRead},
          {FILEIO_FLAG_DENY_WRITE, kOpenDenyWrite},
+         {FILEIO_FLAG_REGULAR, kOpenRegular},
    };
    uint32_t result = 0;
    for (const Pair& pair : kPairs) {
@@ -286,8 +287,8 @@ int64_t FileIO_Seek(FileIODescriptor* file, int64_t distance, int origin) {
 }
 
 FileIOResult FileIO_Sync(FileIODescriptor* file) {
-   return SyncFile(static_cast<int>(file->handle)) ? FILEIO_SUCCESS
-                                                   : FileIOErrorToResult(GetLastError());
+   return SyncFileData(static_cast<int>(file->handle)) ? FILEIO_SUCCESS
+                                                       : FileIOErrorToResult(GetLastError());
 }
 
 bool FileIO_Truncate(FileIODescriptor* file, int64_t length) {

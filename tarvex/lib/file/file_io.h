@@ -30,6 +30,8 @@ enum FileIOFlags : uint32_t {
    FILEIO_FLAG_SEQUENTIAL = 0x800,
    FILEIO_FLAG_LOCK_MANDATORY = 0x2000,  // always fails: there are no mandatory locks
    FILEIO_FLAG_APPEND = 0x20000,
+   // Fails with all but a regular file, and never waits for the other end of a pipe.
+   FILEIO_FLAG_REGULAR = 0x40000,
    FILEIO_FLAG_SHARE_DELETE = 0x80000,  // always so here
    FILEIO_STATE_ADVISORY_LOCK = 0x100000,
    FILEIO_STATE_MANDATORY_LOCK = 0x200000,

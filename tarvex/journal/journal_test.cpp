@@ -1,0 +1,276 @@
+#include "tarvex/journal/journal_factory.h"
+
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstring>
+
+#include "tarvex/journal/file_persistence_provider.h"
+#include "tarvex/testing/captured_log.h"
+#include "tarvex/testing/child_process.h"
+
+using namespace Tarvex;
+using namespace Tarvex::Service;
+
+namespace {
+
+using Factory = BasicFileOpsJournalFactory;
+
+template <typename T>
+std::string Raw(T value) {
+   return {reinterpret_cast<const char*>(&value), sizeof value};
+}
+
+std::string Counted(const std::string& text) {
+   return Raw<uint32_t>(text.size() + 1) + text + '\0';
+}
+
+std::string Framed(const std::string& payload) {
+   return Raw<uint32_t>(payload.size()) + payload;
+}
+
+std::string Start(const std::string& id) {
+   return "OSTREL.JOURNAL.VER.1.0." + Framed(Raw<uint32_t>(2) + Raw<uint32_t>(0xFAB5D00D) +
+                                             Raw<uint32_t>(7) + Raw<uint32_t>(0) + Counted(id));
+}
+
+std::string DirRecord(const std::string& path) {
+   return Framed(Raw<int32_t>(4) + Raw<int64_t>(1700000000) + '\1' + Counted(path));
+}
+
+// What the entries say, each as its op code and its main value.
+std::string Say(BasicFileOpsJournal& journal) {
+   std::vector<Ref<BaseJrnlEntry>> entries;
+   std::string text = journal.GetEntries(entries) ? "" : "damaged ";
+   for (const Ref<BaseJrnlEntry>& entry : entries) {
+      text += std::to_string(entry->GetOp());
+      if (const auto* dir = dynamic_cast<JrnlDirEntry*>(entry.Get())) {
+         text += (dir->IsCreate() ? "+" : "-") + dir->GetDirpath();
+      } else if (const auto* file = dynamic_cast<JrnlFileEntry*>(entry.Get())) {
+         text += (file->IsCreate() ? "+" : "-") + file->GetFilepath();
+      } else if (auto* field = dynamic_cast<BaseJrnlFieldEntry*>(entry.Get())) {
+         text += field->GetFieldname() + "=" + field->FormatValue();
+      } else if (const auto* undo = dynamic_cast<JrnlUndoFormerEntry*>(entry.Get())) {
+         text += "@" + std::to_string(undo->GetPos());
+      } else if (const auto* end = dynamic_cast<JrnlEndEntry*>(entry.Get())) {
+         text += end->GetStatus() ? "done" : "failed";
+      }
+      text += ' ';
+   }
+   return text;
+}
+
+// A process has one journal manager, so each test runs in processes of their own.
+class JournalTest : public ChildProcessTest {
+protected:
+   std::string Folder() const { return _folder + "/journals"; }
+
+   void Put(const std::string& id, const std::string& content) const {
+      std::filesystem::create_directories(Folder());
+      std::ofstream(Folder() + "/" + id, std::ios::binary) << content;
+   }
+
+   // Runs the function after a start, and expects that it prints this.
+   void Expect(const std::string& printed, const std::function<void()>& function) {
+      std::filesystem::remove(_folder + "/output");
+      EXPECT_EQ(0, Run([&] {
+                   Factory::Init(Folder());
+                   function();
+                   fflush(stdout);
+                   _Exit(0);
+                }));
+      EXPECT_EQ(printed, Output());
+   }
+};
+
+TEST_F(JournalTest, RecordsAreFoundByTheNextProcess) {
+   Expect("0 1 2 3 4 5 6 ", [] {
+      const auto journal = Factory::Create(7, "ab");
+      const EntryInsertionResult results[] = {
+            journal->CreateRegularFile("/srv/a"), journal->DeleteDiskFile("/srv/b"),
+            journal->CreateDirectory("/srv/c"),   journal->AddIntFieldEntry("n", 4294967295),
+            journal->AddLongFieldEntry("l", -5),  journal->AddStringFieldEntry("s", ""),
+      };
+      journal->Finish(false);
+      for (const EntryInsertionResult& result : results) {
+         printf("%u ", result.GetNumber());
+      }
+      printf("%u ", journal->UndoEntry(results[1]).GetNumber());
+   });
+   // Numbers go on where the earlier process left them, so that no mark can mean two entries.
+   Expect("ab\n5+/srv/a 5-/srv/b 4+/srv/c 6n=-1 8l=-5 7s= 2failed 3@1 7\n", [] {
+      std::vector<Ref<BasicFileOpsJournal>> journals;
+      Factory::List(journals);
+      const auto header = journals.at(0)->GetHeader();
+      printf("%s\n%s", header->GetCallerData().c_str(), Say(*journals[0]).c_str());
+      printf("%u\n", journals[0]->CreateDirectory("/srv/d").GetNumber());
+   });
+}
+
+TEST_F(JournalTest, TheFileOfANewJournalIsAsEverywhere) {
+   Put("9.0", Start("9.0"));
+   Expect("9.0 7\n", [] {
+      const auto journal = Factory::Get("9.0");
+      printf("%s %u\n", journal->GetJournalId().c_str(), journal->GetHeader()->GetCallerId());
+      Factory::Create(7, nullptr, 0);
+   });
+   for (const std::string& id : List("journals")) {
+      EXPECT_EQ(Start(id), Read("journals/" + id));
+   }
+}
+
+TEST_F(JournalTest, ATornRecordIsNoneAndSwallowsNoLaterOne) {
+   const std::string whole = Start("1.0") + DirRecord("/a");
+   const std::string next = DirRecord("/data/long");
+   for (size_t cut = 1; cut < next.size(); ++cut) {
+      Put("1.0", whole + next.substr(0, cut));
+      Put("2.0", Start("2.0") + std::string(cut, '\0'));
+      Expect("4+/a \n4+/a 4-/b 1\n4+/c \n", [] {
+         const auto journal = Factory::Get("1.0");
+         printf("%s\n", Say(*journal).c_str());
+         const uint32_t number = journal->DeleteDirectory("/b").GetNumber();
+         printf("%s%u\n", Say(*journal).c_str(), number);
+         const auto blank = Factory::Get("2.0");
+         blank->CreateDirectory("/c");
+         printf("%s\n", Say(*blank).c_str());
+      });
+   }
+}
+
+TEST_F(JournalTest, DamageIsToldAndNeverNamesAnotherFile) {
+   const auto old = [](int32_t op, const std::string& rest) {
+      return Framed(Raw(op) + Raw<int32_t>(1700000000) + rest);
+   };
+   const struct {
+      std::string records;
+      const char* said;
+   } cases[] = {
+         {DirRecord("/a") + Framed(Raw<int32_t>(9) + Raw<int64_t>(1)), "damaged 4+/a "},
+         {DirRecord("/a") + DirRecord(std::string("/srv/data\0old", 13)), "damaged 4+/a "},
+         {DirRecord("/a") + DirRecord(""), "damaged 4+/a "},
+         {Framed("abc"), "damaged "},
+         {DirRecord("/a") + Raw<uint32_t>(0x80000000) + "x", "4+/a "},
+         {DirRecord("/a") + old(2, "\1"), "damaged 4+/a "},
+         // A journal with 32-bit times that was continued with today's.
+         {old(4, '\1' + Counted("/old")) + old(2, "\1") + DirRecord("/new"),
+          "4+/old 2done 4+/new "},
+   };
+   for (const auto& item : cases) {
+      Put("1.0", Start("1.0") + item.records);
+      Expect(item.said, [] { printf("%s", Say(*Factory::Get("1.0")).c_str()); });
+   }
+}
+
+TEST_F(JournalTest, AFailedWriteLeavesOnlyWholeRecords) {
+   Expect("0\nFailed to write to FILE\n4+/a 4+/b 1\n", [&] {
+      const auto journal = Factory::Create(1, "");
+      printf("%u\n", journal->CreateDirectory("/a").GetNumber());
+      signal(SIGXFSZ, SIG_IGN);
+      const std::string path = Folder() + "/" + journal->GetJournalId();
+      const rlim_t size = std::filesystem::file_size(path);
+      const rlimit full{size + 20, RLIM_INFINITY};
+      setrlimit(RLIMIT_FSIZE, &full);
+      try {
+         journal->CreateDirectory("/this/path/is/too/long/for/what/is/left");
+      } catch (const JrnlException& exception) {
+         std::string text = exception.what();
+         text.replace(text.find(path), path.size(), "FILE").resize(text.find("FILE") + 4);
+         printf("%s\n", text.c_str());
+      }
+      EXPECT_EQ(size, std::filesystem::file_size(path));
+      const rlimit room{RLIM_INFINITY, RLIM_INFINITY};
+      setrlimit(RLIMIT_FSIZE, &room);
+      const uint32_t number = journal->CreateDirectory("/b").GetNumber();
+      printf("%s%u\n", Say(*journal).c_str(), number);
+   });
+}
+
+TEST_F(JournalTest, ListFindsAllJournalsAndNothingElse) {
+   constexpr int kCount = 200;
+   for (int i = 0; i < kCount; ++i) {
+      Put("5." + std::to_string(i), Start("5." + std::to_string(i)));
+   }
+   Put("notes", "text");
+   Put("renamed", Start("5.0"));
+   std::filesystem::create_directory(Folder() + "/folder");
+   ASSERT_EQ(0, mkfifo((Folder() + "/pipe").c_str(), 0600));
+   Expect("200 0\n", [&] {
+      const rlimit few{64, 64};
+      setrlimit(RLIMIT_NOFILE, &few);
+      std::vector<std::string> ids;
+      Factory::List(ids);
+      printf("%zu", ids.size());
+      Factory::DeleteAll();
+      ids.clear();
+      Factory::List(ids);
+      printf(" %zu\n", ids.size());
+   });
+   EXPECT_EQ((std::vector<std::string>{"folder", "notes", "pipe", "renamed"}), List("journals"));
+}
+
+TEST_F(JournalTest, IdsStayInTheDirectory) {
+   Put("1.0", Start("1.0"));
+   std::filesystem::copy_file(Folder() + "/1.0", _folder + "/1.0");
+   Expect("", [] {
+      for (const char* id : {"", ".", "..", "../1.0", "/etc/passwd", "..\\1.0"}) {
+         try {
+            Factory::Delete(id);
+            printf("%s was deleted\n", id);
+         } catch (const JrnlException&) {
+         }
+      }
+   });
+   EXPECT_TRUE(std::filesystem::exists(_folder + "/1.0"));
+}
+
+TEST_F(JournalTest, OneObjectServesAFileUntilItIsDeleted) {
+   Expect("same\nJournal delete requested, multiple owners detected\ndeleted damaged \n", [&] {
+      const CapturedLog log;
+      auto first = Factory::Create(1, "");
+      const auto second = Factory::Get(first->GetJournalId());
+      printf("%s\n", first == second ? "same" : "two");
+      Factory::Delete(first);
+      for (const std::string& line : log.Lines()) {
+         const size_t at = line.find("Journal delete");
+         if (at != line.npos) {
+            printf("%s\n", line.substr(at, 50).c_str());
+         }
+      }
+      try {
+         second->CreateDirectory("/a");
+      } catch (const JrnlException&) {
+         printf("%s%s\n", first ? "" : "deleted ", Say(*second).c_str());
+      }
+   });
+   EXPECT_TRUE(List("journals").empty());
+}
+
+TEST_F(JournalTest, NeedsAStartAndTakesTheNextNumberWhereOneIsTaken) {
+   EXPECT_EQ(3, Run([] {
+                try {
+                   Factory::Create(1, "");
+                } catch (const JrnlException&) {
+                   _Exit(3);
+                }
+             }));
+   Expect("again\n", [&] {
+      try {
+         Factory::Init(Folder());
+      } catch (const AlreadyInitializedException&) {
+         printf("again\n");
+      }
+      // An earlier process of this second, or of the next ones, has left its first journals.
+      for (int64_t second = 0; second < 30; ++second) {
+         for (const char* number : {".0", ".1"}) {
+            const std::string id = std::to_string(time(nullptr) + second) + number;
+            std::ofstream(Folder() + "/" + id) << "taken";
+         }
+      }
+      EXPECT_TRUE(Factory::Create(1, "")->GetJournalId().ends_with(".2"));
+   });
+}
+
+}  // namespace

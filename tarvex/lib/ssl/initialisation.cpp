@@ -1,0 +1,150 @@
+#include "tarvex/lib/ssl/initialisation.h"
+
+#include <atomic>
+
+#include "tarvex/lib/dict/preference.h"
+#include "tarvex/lib/file/path.h"
+#include "tarvex/lib/lock/guard.h"
+#include "tarvex/lib/report/panic.h"
+#include "tarvex/lib/report/report.h"
+#include "tarvex/lib/ssl/crypto_library.h"
+#include "tarvex/lib/ssl/dh_parameters.h"
+#include "tarvex/lib/ssl/library_binding.h"
+#include "tarvex/lib/ssl/settings.h"
+#include "tarvex/lib/ssl/state.h"
+#include "tarvex/lib/unicode/new_text.h"
+#include "tarvex/platform/path.h"
+#include "tarvex/platform/standard_streams.h"
+
+namespace {
+
+constinit std::atomic<MXUserRecLock*> lockStorage{nullptr};
+constinit std::atomic<bool> initialised{false};
+constinit std::atomic<int32_t> ignoreRefusals{0};
+constinit std::atomic<SSL_CTX*> defaultContext{nullptr};
+
+// Under the lock. Never destroyed: threads may still accept connections when main returns.
+struct State {
+   bool fips = false;
+   SSLDefaultFiles files;
+};
+State& Locked() {
+   static State& state = *new State;
+   return state;
+}
+
+void EnableFips() {
+   // The base provider reads keys and certificates, which the other does not.
+   if (!OSSL_PROVIDER_load(nullptr, "fips") || !OSSL_PROVIDER_load(nullptr, "base")) {
+      SSLPrintErrors(Log);
+      Panic("SSL Error: FIPS APIs are not available.\n");
+   }
+   if (EVP_default_properties_enable_fips(nullptr, 1) != 1) {
+      SSLPrintErrors(Log);
+      Panic("SSL Error: Failed to enable FIPS mode.\n");
+   }
+}
+
+SSLDefaultFiles FindDefaultFiles() {
+   const std::string folder = TakeText(Util_GetCommonAppDataFilePath("SSL"));
+   const auto in = [&](const char* name) { return Tarvex::Platform::JoinPath(folder, name); };
+   return folder.empty()
+                ? SSLDefaultFiles()
+                : SSLDefaultFiles{in("rui.crt"), in("rui.key"), in("dh2048.pem"), in("dh4096.pem")};
+}
+
+}  // namespace
+
+MXUserRecLock* SSLStateLock() {
+   return MXUser_CreateSingletonRecLockInt(&lockStorage, "sslStateLock", 0xf0007085);
+}
+
+SSLDefaultFiles SSLGetDefaultFiles() {
+   const MXUserRecGuard lock(SSLStateLock());
+   return Locked().files;
+}
+
+void SSL_Init(char* (*findFolder)(const char* directory, void* data), const char* directory,
+              void* data) {
+   if (initialised) {
+      return;
+   }
+   Preference_Init();
+   // Asked for outside the lock: this is the host's code.
+   const std::string folder = findFolder ? TakeText(findFolder(directory, data))
+                                         : std::string(directory ? directory : "");
+   const MXUserRecGuard lock(SSLStateLock());
+   if (initialised) {
+      return;
+   }
+   SSLLoadSharedLibraries(folder.empty() ? nullptr : folder.c_str());
+   // The crypto library writes to sockets in a way that ends the process when the peer has gone.
+   Tarvex::Platform::SecureStandardStreams();
+   OPENSSL_init_ssl(0, nullptr);
+   if (Locked().fips && !SSL_IsFIPSModeOn()) {
+      EnableFips();
+   }
+   Log("lib/ssl: OpenSSL using %s for RAND\n", Locked().fips ? "FIPS_drbg" : "RAND_SSLeay");
+   defaultContext = SSL_NewContext();
+   Locked().files = FindDefaultFiles();
+   ERR_clear_error();
+   initialised = true;
+}
+
+void SSL_Exit() {
+   const MXUserRecGuard lock(SSLStateLock());
+   if (!initialised.exchange(false)) {
+      return;
+   }
+   SSL_CTX_free(defaultContext.exchange(nullptr));
+   Locked().files = {};
+   SSLForgetDHParams();
+}
+
+SSL_CTX* SSL_NewContext() {
+   SSL_CTX* context = SSL_CTX_new(TLS_method());
+   if (!context) {
+      SSLPrintErrors(Warning);
+      Panic("Error Starting Up Default SSL context\n");
+   }
+   SSLSetContextOptions(context, SSLGetDefaultOptions());
+   SSL_CTX_set_mode(context, SSL_MODE_AUTO_RETRY);
+   SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);
+   SSL_CTX_set_cipher_list(context, SSLGetCipherList());
+   SSL_CTX_set1_groups_list(context, SSLGetCurvesList());
+   SSL_CTX_set_dh_auto(context, 1);
+   ERR_clear_error();
+   return context;
+}
+
+void SSL_FreeContext(SSL_CTX* context) {
+   SSL_CTX_free(context);
+}
+
+SSL_CTX* SSL_DefaultContext() {
+   return defaultContext;
+}
+
+int32_t SSL_GetVerifySSLCertificates() {
+   return ignoreRefusals;
+}
+
+void SSL_SetVerifySSLCertificates(int32_t value) {
+   ignoreRefusals = value;
+}
+
+void SSL_RequestFIPSMode() {
+   const MXUserRecGuard lock(SSLStateLock());
+   if (!Locked().fips && initialised) {
+      EnableFips();
+   }
+   Locked().fips = true;
+}
+
+bool SSL_IsFIPSModeOn() {
+   return SSLAreLibrariesLoaded() && EVP_default_properties_is_fips_enabled(nullptr) == 1;
+}
+
+bool SSL_IsInitialized() {
+   return initialised;
+}

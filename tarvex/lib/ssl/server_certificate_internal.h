@@ -1,0 +1,17 @@
+#pragma once
+
+#include "tarvex/lib/ssl/crypto_objects.h"
+
+struct SSLServerIdentity {
+   X509Handle certificate;
+   PKeyHandle key;
+};
+
+// Reads the process's own certificate and key anew, so that replaced files count from the next
+// connection on. Both empty, with a warning, when one can't be read or they don't belong together.
+SSLServerIdentity SSLLoadCertificates();
+
+// A copy of the bytes, or of the whole open file, for the crypto library to read; null, with a
+// warning, on failure.
+BioHandle SSLCreateMemBIO(const void* bytes, size_t length);
+BioHandle SSLCreateMemBIOFromFile(int file);

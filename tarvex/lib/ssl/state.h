@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "tarvex/lib/lock/mx_user.h"
+
+// "sslStateLock": guards start, end and the names of the default files. Recursive, like all locks
+// of this layer that a host's function may be called under.
+MXUserRecLock* SSLStateLock();
+
+// Where the process's own certificate lies; empty before SSL_Init. Copied, so that reading the
+// files holds no lock.
+struct SSLDefaultFiles {
+   std::string certificate;
+   std::string key;
+   std::string dhParameters2048;
+   std::string dhParameters4096;
+};
+SSLDefaultFiles SSLGetDefaultFiles();
+
+// See SSL_GetVerifySSLCertificates.
+void SSL_SetVerifySSLCertificates(int32_t value);
+
+// Allows only what FIPS 140 does, from now on or, before SSL_Init, from then on. Ends the process
+// when the crypto library cannot do that.
+void SSL_RequestFIPSMode();
+bool SSL_IsFIPSModeOn();
+
+bool SSL_IsInitialized();
+
+// Writes each error that the crypto library recorded on this thread as a line, by Log or Warning,
+// and forgets them.
+void SSLPrintErrors(void (*report)(const char* format, ...));

@@ -1,0 +1,64 @@
+#include <memory>
+
+#include "tarvex/lib/report/report.h"
+#include "tarvex/lib/ssl/crypto_objects.h"
+#include "tarvex/lib/ssl/verify_internal.h"
+#include "tarvex/lib/ssl/verify_problem.h"
+
+namespace {
+
+using StoreHandle = std::unique_ptr<X509_STORE, CryptoReleaser<X509_STORE_free>>;
+using ContextHandle = std::unique_ptr<X509_STORE_CTX, CryptoReleaser<X509_STORE_CTX_free>>;
+
+constexpr uint64_t kCheckFailed = uint64_t{1} << 35;
+
+// Notes every error and lets the check go on to the next.
+int CollectProblem(int isOk, X509_STORE_CTX* context) {
+   if (!isOk) {
+      auto* problems = static_cast<uint64_t*>(X509_STORE_CTX_get_app_data(context));
+      *problems |= SSLProblemFromSystemError(X509_STORE_CTX_get_error(context),
+                                             X509_STORE_CTX_get_error_depth(context) == 0);
+   }
+   return 1;
+}
+
+// A new store each time: it reads the few files that the chain needs, and an authority that was
+// removed is trusted no more.
+uint64_t CheckChain(X509_STORE_CTX* connection) {
+   const StoreHandle store(X509_STORE_new());
+   const ContextHandle context(X509_STORE_CTX_new());
+   X509_LOOKUP* lookup =
+         store ? X509_STORE_add_lookup(store.get(), X509_LOOKUP_hash_dir()) : nullptr;
+   if (!lookup || !context || X509_LOOKUP_add_dir(lookup, nullptr, X509_FILETYPE_DEFAULT) != 1 ||
+       X509_STORE_CTX_init(context.get(), store.get(), SSLGetPeerLeafCert(connection),
+                           X509_STORE_CTX_get0_untrusted(connection)) != 1) {
+      Warning("%s: The system's authorities cannot be asked.\n",
+              "SSLVerifyCertAgainstExternalStore");
+      return kCheckFailed;
+   }
+   // Strength of keys and usage count here as they do for the connection. Revocation lists are the
+   // connection's alone.
+   X509_VERIFY_PARAM* demands = X509_STORE_CTX_get0_param(context.get());
+   X509_VERIFY_PARAM_set1(demands, X509_STORE_CTX_get0_param(connection));
+   X509_VERIFY_PARAM_clear_flags(demands, X509_V_FLAG_CRL_CHECK | X509_V_FLAG_CRL_CHECK_ALL);
+
+   uint64_t problems = 0;
+   X509_STORE_CTX_set_app_data(context.get(), &problems);
+   X509_STORE_CTX_set_verify_cb(context.get(), CollectProblem);
+   if (X509_verify_cert(context.get()) != 1 && problems == 0) {
+      problems = kCheckFailed;
+   }
+   return problems;
+}
+
+}  // namespace
+
+uint64_t SSLVerifyCertAgainstExternalStore(X509_STORE_CTX* context, SSLVerifyParam* param) {
+   const uint64_t problems = CheckChain(context);
+   for (int bit = 0; bit < 64; ++bit) {
+      if (problems >> bit & 1) {
+         SSLAddProblem(param, SSLProblemMessage(bit), uint64_t{1} << bit);
+      }
+   }
+   return problems;
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+
+#include "tarvex/lib/ssl/verify.h"
+
+// Each kind of problem with a peer's certificate is a bit of SSLVerifyParam::problemMask.
+
+constexpr int kSSLOtherProblem = 63;
+
+// Adds a line to the block's list, cut where its room ends, and the bits.
+void SSLAddProblem(SSLVerifyParam* param, const char* text, uint64_t bits);
+
+// The message of one kind of problem.
+const char* SSLProblemMessage(int bit);
+
+// The bits for an error of the connection's own chain check.
+uint64_t SSLProblemFromVerifyError(int error);
+
+// The bits for an error that the system's authorities have with a chain, or with the peer's own
+// certificate at its end.
+uint64_t SSLProblemFromSystemError(int error, bool isPeerCertificate);

@@ -1,0 +1,106 @@
+#include "tarvex/platform/socket.h"
+
+#include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+namespace Tarvex::Platform {
+
+namespace {
+
+bool FailFromSocketErrno() {
+   return Fail(ErrorFromSocketErrno(Errno::Last()));
+}
+
+bool SetNumber(int socket, int32_t level, int32_t name, int32_t value) {
+   return SetSocketOption(socket, level, name, reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+bool GetNumber(int socket, int32_t level, int32_t name, int32_t& value) {
+   socklen_t length = sizeof value;
+   return getsockopt(socket, level, name, &value, &length) == 0 || FailFromSocketErrno();
+}
+
+int32_t ToKeepAliveSeconds(std::chrono::microseconds time) {
+   const auto seconds = std::chrono::ceil<std::chrono::seconds>(time).count();
+   return static_cast<int32_t>(std::clamp<int64_t>(seconds, 1, 32767));
+}
+
+int32_t Finish(ssize_t result) {
+   return result >= 0 ? static_cast<int32_t>(result) : (FailFromSocketErrno(), -1);
+}
+
+}  // namespace
+
+int32_t ReceiveFromSocket(int32_t socket, void* buffer, int32_t length) {
+   return Finish(recv(socket, buffer, length, 0));
+}
+
+int32_t SendToSocket(int32_t socket, const void* buffer, int32_t length) {
+   return Finish(send(socket, buffer, length, MSG_NOSIGNAL));
+}
+
+int32_t CloseSocket(int32_t socket) {
+   return Finish(close(socket));
+}
+
+FileDescriptor AcceptConnection(int listener, void* address, uint32_t& length, Errno& error) {
+   const uint32_t room = length;
+   for (;;) {
+      length = room;
+      const int accepted = accept4(listener, static_cast<sockaddr*>(address), &length,
+                                   SOCK_CLOEXEC | SOCK_NONBLOCK);
+      if (accepted >= 0) {
+         error = {};
+         return FileDescriptor(accepted);
+      }
+      // A caller that has gone again is none.
+      if (errno != EINTR && errno != ECONNABORTED && errno != EPROTO) {
+         error = Errno::Last();
+         return {};
+      }
+   }
+}
+
+bool SetCloseOnExec(int descriptor) {
+   return fcntl(descriptor, F_SETFD, FD_CLOEXEC) == 0 || FailFromErrno();
+}
+
+bool SetSocketOption(int socket, int32_t level, int32_t name, const char* value, int32_t length) {
+   return setsockopt(socket, level, name, value, static_cast<socklen_t>(std::max(length, 0))) ==
+                0 ||
+          FailFromSocketErrno();
+}
+
+bool SetKeepAlive(int socket, bool enabled) {
+   return SetNumber(socket, SOL_SOCKET, SO_KEEPALIVE, enabled);
+}
+
+bool GetKeepAlive(int socket, bool& enabled) {
+   int32_t value = 0;
+   if (!GetNumber(socket, SOL_SOCKET, SO_KEEPALIVE, value)) {
+      return false;
+   }
+   enabled = value != 0;
+   return true;
+}
+
+bool SetKeepAliveTimes(int socket, std::chrono::microseconds idle,
+                       std::chrono::microseconds probe) {
+   return SetNumber(socket, IPPROTO_TCP, TCP_KEEPIDLE, ToKeepAliveSeconds(idle)) &&
+          SetNumber(socket, IPPROTO_TCP, TCP_KEEPINTVL, ToKeepAliveSeconds(probe));
+}
+
+bool SetKeepAliveProbeCount(int socket, int32_t count) {
+   return SetNumber(socket, IPPROTO_TCP, TCP_KEEPCNT, count);
+}
+
+bool GetKeepAliveProbeCount(int socket, int32_t& count) {
+   return GetNumber(socket, IPPROTO_TCP, TCP_KEEPCNT, count);
+}
+
+}  // namespace Tarvex::Platform

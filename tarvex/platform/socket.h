@@ -1,0 +1,36 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+#include "tarvex/platform/error.h"
+#include "tarvex/platform/file.h"
+
+// What the I/O service does not do for sockets. Descriptors stay the caller's.
+namespace Tarvex::Platform {
+
+// Takes the next connection of a listening socket, close-on-exec and non-blocking, and never waits.
+// `address` gets the peer's, `length` says how much there is room for and how much it takes. Sets
+// errno's number in `error`: EAGAIN when nobody has called.
+FileDescriptor AcceptConnection(int listener, void* address, uint32_t& length, Errno& error);
+bool SetCloseOnExec(int descriptor);
+
+// The numbers of `level`, `name` and `value` are the system's own. False with the last error, a
+// socket error.
+bool SetSocketOption(int socket, int32_t level, int32_t name, const char* value, int32_t length);
+
+bool SetKeepAlive(int socket, bool enabled);
+bool GetKeepAlive(int socket, bool& enabled);
+// Rounded up to whole seconds, and brought into the range that the system takes.
+bool SetKeepAliveTimes(int socket, std::chrono::microseconds idle, std::chrono::microseconds probe);
+bool SetKeepAliveProbeCount(int socket, int32_t count);
+bool GetKeepAliveProbeCount(int socket, int32_t& count);
+
+// Plain calls on sockets that a host brings. Failures are socket errors, kErrorWouldBlock among
+// them. The bytes moved, 0 at the end of what the other side sent, or -1.
+int32_t ReceiveFromSocket(int32_t socket, void* buffer, int32_t length);
+int32_t SendToSocket(int32_t socket, const void* buffer, int32_t length);
+// 0, or -1.
+int32_t CloseSocket(int32_t socket);
+
+}  // namespace Tarvex::Platform

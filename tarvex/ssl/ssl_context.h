@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "tarvex/core/lockable.h"
+#include "tarvex/core/stream.h"
+#include "tarvex/crypto/key_store.h"
+#include "tarvex/ssl/ssl_stream.h"
+
+namespace boost::asio::ssl {
+class context;
+}
+
+namespace Tarvex::Ssl {
+
+// The identity and the settings from which TLS connections are made. Never changes after its
+// creation; any thread may use it.
+class TARVEX_API SSLContext : public virtual System::LockableObject {
+public:
+   // Takes the connection over: `stream` is not to be used again.
+   virtual void CreateSSLStream(System::Stream* stream, Ref<SSLStream>& out) = 0;
+   // A server socket whose streams have passed their handshake.
+   virtual void CreateSSLServerSocket(System::ServerSocket* socket,
+                                      Ref<System::ServerSocket>& out) = 0;
+   // Makes a TLS server socket use this context for what it accepts from now on.
+   virtual void RebindServerSocket(System::ServerSocket* socket) = 0;
+   virtual int32_t GetFixedValue() = 0;
+   // No reference is added.
+   virtual Crypto::KeyStore* GetKeyStore() = 0;
+   // Trusts the authorities of a PEM file and of a folder of hashed names; either may be empty. For
+   // the maker of the context, before others use it.
+   virtual void LoadVerifyLocations(const std::string& caFile, const std::string& caPath) = 0;
+   virtual void EnableCRLCheck() = 0;
+};
+
+// What happens to a connection whose peer fails the verification.
+enum class VerifyType : int32_t {
+   kEnforce = 0,
+   kWarn = -1,  // it goes on, with a warning
+};
+
+// Prepares the process for TLS; once, and later calls do nothing. `libraryDirectory` holds the
+// crypto library; when empty, it is found by the settings and the system.
+TARVEX_API void InitSSL(const std::string& libraryDirectory);
+
+// For every context made from now on.
+TARVEX_API void SetVerifyLocations(const std::string& caFile, const std::string& caPath);
+TARVEX_API void SetCheckCRL(bool check);
+
+// For the whole process.
+TARVEX_API void SetVerifySSLCertificates(VerifyType type);
+
+// A context with the identity of `keyStore`, which must not be null, and the settings of
+// "tarvex/ssl". As a server it asks each client for a certificate when told so. SSLException when
+// key and certificate don't fit each other or can't be read; `out` is unchanged then.
+TARVEX_API void CreateSSLContext(Crypto::KeyStore* keyStore, bool requestClientCertificate,
+                                 Ref<SSLContext>& out);
+
+// Forgets the errors that the crypto library recorded on this thread.
+TARVEX_API void ClearErrorQueue();
+
+}  // namespace Tarvex::Ssl
+
+namespace Tarvex::Asio {
+
+// The context's inside, for code that runs TLS through asio itself; empty when `context` is null or
+// not made by CreateSSLContext.
+TARVEX_API std::shared_ptr<boost::asio::ssl::context> GetAsioSslContext(Ssl::SSLContext* context);
+
+}  // namespace Tarvex::Asio

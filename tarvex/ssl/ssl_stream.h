@@ -1,0 +1,32 @@
+#pragma once
+
+#include <string>
+
+#include "tarvex/core/stream.h"
+
+namespace Tarvex::Ssl {
+
+// A TLS connection over another stream. Run one handshake before reading or writing; while it runs,
+// reads are refused. The peer that it found is the stream's SSLBindingInfo.
+class TARVEX_API SSLStream : public virtual System::Stream {
+public:
+   // The exception is null on success and belongs to the caller: clone it to keep it.
+   using HandshakeCallback = Functor<void, Exception*>;
+
+   // As a client: goes on only with a peer that a trusted authority calls `peerName`, or whose
+   // certificate has the thumbprint. One of the two may be empty. SSLVerifyException when the peer
+   // is refused, SSLHandshakeTimeoutException when it is silent.
+   virtual void ClientHandshake(const std::string& peerName, const std::string& thumbprint) = 0;
+   virtual void ServerHandshake() = 0;
+   virtual void AsyncClientHandshake(const std::string& peerName, const std::string& thumbprint,
+                                     const HandshakeCallback& callback) = 0;
+   virtual void AsyncServerHandshake(const HandshakeCallback& callback) = 0;
+   // Asks the client of a running connection for a certificate, which an authority of the PEM file
+   // should have signed. `ready` runs when the request has been sent, `done` exactly once when the
+   // client has answered or refused. Reads and writes go on meanwhile; the answer comes with the
+   // reads.
+   virtual void AsyncRenegotiate(const std::string& clientCaFile, const HandshakeCallback& ready,
+                                 const HandshakeCallback& done) = 0;
+};
+
+}  // namespace Tarvex::Ssl

@@ -1,0 +1,160 @@
+#include "tarvex/stream/address_resolver.h"
+
+#include <algorithm>
+#include <boost/asio/post.hpp>
+#include <boost/asio/thread_pool.hpp>
+
+#include "tarvex/lib/string/ascii.h"
+#include "tarvex/platform/error.h"
+#include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/stream/error_codes.h"
+#include "tarvex/stream/io_log.h"
+#include "tarvex/stream/tcp_binding_info.h"
+
+namespace Tarvex::System {
+
+using boost::asio::ip::tcp;
+using boost::system::error_code;
+using Service::Logger;
+using Service::LogTo;
+
+namespace {
+
+// The name service blocks, sometimes for half a minute, and cannot be interrupted. These threads
+// wait for it and for nothing else, so that one dead name server does not hold up all names.
+constexpr size_t kLookUpThreads = 8;
+
+boost::asio::thread_pool& GetLookUpThreads() {
+   static auto& threads = *new boost::asio::thread_pool(kLookUpThreads);
+   return threads;
+}
+
+}  // namespace
+
+TCPAddressResolver::TCPAddressResolver(const std::string& host, int32_t port, bool passive,
+                                       WorkQueue* queue)
+      : _service(ThreadPoolFair::GetOf(queue)->GetIoContext()),
+        _host(host),
+        _port(port),
+        _passive(passive),
+        _completionQueue([&] {
+           Ref<WorkQueue> completionQueue;
+           queue->GetCompletionQueue(completionQueue);
+           return completionQueue;
+        }()) {}
+
+bool TCPAddressResolver::IsLocalhost() const {
+   return Ascii_EqualIgnoringCase(_host, "localhost");
+}
+
+TCPAddressResolver::Endpoints TCPAddressResolver::LookUp(error_code& error) const {
+   if (!HasValidPort()) {
+      error = MakeServiceError(Platform::kErrorSocketInvalidArgument);
+      return {};
+   }
+   tcp::resolver::flags flags{};
+   if (_passive) {
+      flags = tcp::resolver::passive;
+   }
+   Endpoints found;
+   tcp::resolver resolver(_service);
+   for (const auto& entry : resolver.resolve(_host, std::to_string(_port),
+                                             flags | tcp::resolver::numeric_service, error)) {
+      if (std::find(found.begin(), found.end(), entry.endpoint()) == found.end()) {
+         found.push_back(entry.endpoint());
+      }
+   }
+   error = TranslateSocketError(error);
+   if (IsLocalhost()) {
+      // Most who listen on this host do so for IPv4.
+      std::stable_partition(found.begin(), found.end(),
+                            [](const Endpoint& endpoint) { return endpoint.address().is_v4(); });
+   }
+   return found;
+}
+
+void TCPAddressResolver::Resolve() {
+   error_code error;
+   Endpoints found = LookUp(error);
+   if (error) {
+      throw boost::system::system_error(error, "resolve");
+   }
+   const Synchronized lock(this);
+   _results.swap(found);
+}
+
+void TCPAddressResolver::AsyncResolve(StreamIoObject::WaitCompletion completion) {
+   {
+      const Synchronized lock(this);
+      _callback = BindToQueue<const error_code&>(_completionQueue.Get(), std::move(completion));
+      _results.clear();
+   }
+   // An address needs no look-up.
+   error_code notNumeric;
+   const auto address = boost::asio::ip::make_address(_host, notNumeric);
+   if (!notNumeric && HasValidPort()) {
+      Finish({Endpoint(address, static_cast<uint16_t>(_port))}, {});
+      return;
+   }
+   boost::asio::post(GetLookUpThreads(), [self = Ref<TCPAddressResolver>(this)] {
+      error_code error;
+      Endpoints found = self->LookUp(error);
+      self->Finish(std::move(found), error);
+   });
+}
+
+void TCPAddressResolver::Finish(Endpoints results, const error_code& error) {
+   StreamIoObject::WaitCompletion callback;
+   {
+      const Synchronized lock(this);
+      if (!_callback) {
+         return;  // cancelled
+      }
+      callback = std::move(_callback);
+      _results.swap(results);
+   }
+   callback(error);
+}
+
+void TCPAddressResolver::Cancel() {
+   Finish({}, MakeServiceError(Platform::kErrorOperationAborted));
+}
+
+bool TCPAddressResolver::NextSocket(BindingInfo* local, Ref<StreamSocketObject>& out) {
+   const TCPBindingInfoAsio* const binding = CastToTCPBindingInfoAsio(local);
+   const Synchronized lock(this);
+   if (_results.empty()) {
+      return false;
+   }
+   out = new TCPSocketObjectAsio(_service, binding ? binding->GetEndpoint() : Endpoint(),
+                                 _results.front());
+   _results.pop_front();
+   return true;
+}
+
+bool TCPAddressResolver::NextAcceptor(Ref<SocketAcceptorObject>& out, SocketFactory& factory,
+                                      int32_t& rank) {
+   const Synchronized lock(this);
+   while (IsLocalhost() && !_results.empty() && !_results.front().address().is_loopback()) {
+      LogTo(ioLog, Logger::kWarning, "Skip non-loopback interface address; %1, address: '%2'",
+            static_cast<const Object*>(this), _results.front().address().to_string());
+      _results.pop_front();
+   }
+   if (_results.empty()) {
+      return false;
+   }
+   out = new TCPAcceptorObjectAsio(_service, _results.front());
+   factory = [&service = _service](Ref<StreamSocketObject>& socket) {
+      socket = new TCPSocketObjectAsio(service);
+   };
+   rank = _results.front().address().is_v4() ? 1 : 10;
+   _results.pop_front();
+   return true;
+}
+
+std::string TCPAddressResolver::ToString() const {
+   return ASPrint("<resolver p:0x%1, '%2:%3'>",
+                  PrintFormatter(reinterpret_cast<uintptr_t>(this), "%lx"), _host, _port);
+}
+
+}  // namespace Tarvex::System

@@ -1,0 +1,248 @@
+#include "tarvex/stream/generic_client_socket.h"
+
+#include <boost/asio/error.hpp>
+#include <cerrno>
+
+#include "tarvex/platform/error.h"
+#include "tarvex/pool/completion_waiter.h"
+#include "tarvex/pool/work_binder.h"
+#include "tarvex/stream/error_codes.h"
+#include "tarvex/stream/io_log.h"
+
+namespace Tarvex::System {
+
+using boost::system::error_code;
+using Service::LogDefault;
+using Service::Logger;
+using Service::LogTo;
+
+void GenericClientSocket::CheckNew() const {
+   if (_connectionState != ConnectionState::kNew) {
+      throw InvalidStateException();
+   }
+}
+
+void GenericClientSocket::Bind(BindingInfo* local) {
+   const Synchronized lock(this);
+   CheckNew();
+   _localBinding = local;
+   LogTo(ioLog, Logger::kVerbose, "Bind; %1", static_cast<const Object*>(local));
+}
+
+void GenericClientSocket::SetReceiveBufferSize(int32_t size) {
+   SetBufferSize(_receiveBufferSize, size);
+}
+
+void GenericClientSocket::SetSendBufferSize(int32_t size) {
+   SetBufferSize(_sendBufferSize, size);
+}
+
+void GenericClientSocket::SetBufferSize(int32_t& field, int32_t size) {
+   const Synchronized lock(this);
+   CheckNew();
+   if (size < 0) {
+      throw InvalidArgumentException("Buffer size must be non-negative");
+   }
+   field = size;
+}
+
+void GenericClientSocket::AsyncConnect(SocketAddressResolver* resolver,
+                                       const ConnectCallback& callback, const SocketHook& hook) {
+   std::unique_ptr<Exception> refusal;
+   {
+      ConnectCallback callbackCopy = callback;
+      SocketHook hookCopy = hook;
+      const Synchronized lock(this);
+      if (_connectionState == ConnectionState::kNew) {
+         _connectionState = ConnectionState::kConnecting;
+         _connectCallback.swap(callbackCopy);
+         _socketHook.swap(hookCopy);
+         _resolver = resolver;
+         LogTo(ioLog, Logger::kVerbose, "AsyncResolve; %1", _resolver);
+         // Under the lock, so that a close finds something to cancel.
+         resolver->AsyncResolve([self = Ref<GenericClientSocket>(this)](const error_code& error) {
+            self->ConnectNext(error);
+         });
+         return;
+      }
+      if (_connectionState == ConnectionState::kConnecting) {
+         refusal = std::make_unique<InProgressException>();
+      } else {
+         refusal = std::make_unique<InvalidStateException>();
+      }
+   }
+   PostRefusal(*refusal, [this, callback](Exception* error) { callback(this, error); });
+}
+
+GenericClientSocket::Interruption GenericClientSocket::GetInterruption() const {
+   const Synchronized lock(this);
+   return _interruption;
+}
+
+void GenericClientSocket::ConnectNext(error_code error) {
+   Ref<SocketAddressResolver> resolver;
+   Ref<BindingInfo> localBinding;
+   {
+      const Synchronized lock(this);
+      resolver = _resolver;
+      localBinding = _localBinding;
+   }
+   for (;;) {
+      if (GetInterruption() != Interruption::kNone) {
+         FailInterrupted("Resolve failed for %1: %2 (%3)", error);
+         return;
+      }
+      Ref<StreamSocketObject> socket;
+      if (!resolver->NextSocket(localBinding.Get(), socket)) {
+         Complete(error ? error : MakeServiceError(Platform::kErrorHostNoData), nullptr);
+         return;
+      }
+      if (!OpenSocket(socket.Get(), error)) {
+         socket->Close();
+         continue;
+      }
+      if (!CallHook(socket.Get())) {
+         socket->Close();
+         Complete(MakeServiceError(kLoopbackBlocked), nullptr);
+         return;
+      }
+      LogTo(ioLog, Logger::kVerbose, "AsyncConnect; %1, %2", socket, resolver);
+      {
+         const Synchronized lock(this);
+         if (_interruption == Interruption::kNone) {
+            _attempt = socket;
+            socket->AsyncConnect(BindToQueue<const error_code&>(
+                  _completionQueue.Get(),
+                  [self = Ref<GenericClientSocket>(this)](const error_code& result) {
+                     self->SocketConnected(result);
+                  }));
+            return;
+         }
+      }
+      socket->Close();
+      FailInterrupted("Cancel resolution for %1: %2 (%3)", error);
+      return;
+   }
+}
+
+bool GenericClientSocket::OpenSocket(StreamSocketObject* socket, error_code& error) {
+   int32_t receiveBufferSize = 0;
+   int32_t sendBufferSize = 0;
+   {
+      const Synchronized lock(this);
+      receiveBufferSize = _receiveBufferSize;
+      sendBufferSize = _sendBufferSize;
+   }
+   try {
+      socket->Open();
+      LogTo(ioLog, Logger::kVerbose, "Opened; %1", static_cast<const Object*>(socket));
+      if (receiveBufferSize >= 0) {
+         socket->SetReceiveBufferSize(receiveBufferSize);
+      }
+      if (sendBufferSize >= 0) {
+         socket->SetSendBufferSize(sendBufferSize);
+      }
+      return true;
+   } catch (const boost::system::system_error& failure) {
+      error = failure.code();
+      LogDefault(Logger::kWarning, "Failed to open socket; %1, e: %2(%3)",
+                 static_cast<const Object*>(socket), error.value(), error.message());
+      return false;
+   }
+}
+
+bool GenericClientSocket::CallHook(StreamSocketObject* socket) {
+   SocketHook hook;
+   {
+      const Synchronized lock(this);
+      hook = _socketHook;
+   }
+   if (!hook) {
+      return true;
+   }
+   errno = 0;
+   if (hook(socket->GetNativeHandle()) >= 0) {
+      return true;
+   }
+   LogDefault(Logger::kError, "Failed to set socket option. e: %1", errno);
+   return false;
+}
+
+void GenericClientSocket::SocketConnected(const error_code& error) {
+   Ref<StreamSocketObject> socket;
+   {
+      const Synchronized lock(this);
+      socket.Swap(_attempt);
+   }
+   if (error) {
+      LogDefault(Logger::kWarning, "Failed to connect socket; %1, e: %2(%3)", socket, error.value(),
+                 error.message());
+      LogTo(ioLog, Logger::kVerbose, "Close; %1", socket);
+      socket->Close();
+      ConnectNext(error);
+   } else {
+      Complete(error, socket.Get());
+   }
+}
+
+void GenericClientSocket::FailInterrupted(const char* message, const error_code& error) {
+   LogDefault(Logger::kWarning, message, static_cast<const Object*>(this),
+              GetInterruption() == Interruption::kResolving ? "Operation has been cancelled"
+                                                            : "Socked was closed manually",
+              error.message());
+   Complete(MakeServiceError(Platform::kErrorOperationAborted), nullptr);
+}
+
+void GenericClientSocket::Complete(const error_code& error, StreamSocketObject* socket) {
+   error_code result = error;
+   ConnectCallback callback;
+   SocketHook hook;
+   Ref<SocketAddressResolver> resolver;
+   {
+      const Synchronized lock(this);
+      if (socket && _interruption != Interruption::kNone) {
+         // Closed after the connect had finished, before anybody heard of it.
+         result = MakeServiceError(Platform::kErrorOperationAborted);
+      } else if (socket) {
+         const error_code end = boost::asio::error::eof;
+         _ioObject = socket;
+         SetIgnoredErrorCodes(&end, 1);
+      }
+      _connectionState = result ? ConnectionState::kClosed : ConnectionState::kConnected;
+      callback.swap(_connectCallback);
+      hook.swap(_socketHook);
+      resolver.Swap(_resolver);
+   }
+   if (socket && result) {
+      socket->Close();
+   }
+   std::unique_ptr<Exception> exception;
+   MakeExceptionFromErrorCode(result, exception);
+   if (callback) {
+      callback(this, exception.get());
+   }
+}
+
+void GenericClientSocket::CloseNoLock() {
+   if (_connectionState == ConnectionState::kConnecting && _interruption == Interruption::kNone) {
+      if (_attempt) {
+         _interruption = Interruption::kConnecting;
+         _attempt->Close();
+      } else {
+         _interruption = Interruption::kResolving;
+         _resolver->Cancel();
+      }
+   }
+   GenericStream::CloseNoLock();
+   _connectionState = ConnectionState::kClosed;
+}
+
+void GenericClientSocket::Connect(SocketAddressResolver* resolver) {
+   const Ref<CompletionWaiter> waiter(new CompletionWaiter);
+   AsyncConnect(
+         resolver, [waiter](GenericClientSocket*, Exception* error) { waiter->Complete(error); },
+         nullptr);
+   waiter->WaitForCompletion(-1);
+}
+
+}  // namespace Tarvex::System

@@ -1,0 +1,323 @@
+#include "tarvex/stream/generic_stream.h"
+
+#include <boost/asio/error.hpp>
+
+#include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/pool/work_item.h"
+#include "tarvex/stream/error_codes.h"
+#include "tarvex/stream/io_log.h"
+#include "tarvex/stream/stream_control.h"
+
+namespace Tarvex::System {
+
+using boost::system::error_code;
+using Service::Logger;
+using Service::LogTo;
+
+const Service::StaticLogger ioLog("IO", Logger::kQuiet);
+
+namespace {
+
+Ref<WorkQueue> GetCompletionQueue(WorkQueue* queue) {
+   Ref<WorkQueue> completionQueue;
+   queue->GetCompletionQueue(completionQueue);
+   return completionQueue;
+}
+
+}  // namespace
+
+GenericStream::GenericStream()
+      : GenericStream(ThreadPoolFair::GetCurrent()->GetCurrentWorkQueue()) {}
+
+GenericStream::GenericStream(WorkQueue* queue)
+      : GenericStream(queue, System::GetCompletionQueue(queue).Get()) {}
+
+GenericStream::GenericStream(WorkQueue* queue, WorkQueue* completionQueue)
+      : _workQueue(queue), _completionQueue(completionQueue) {}
+
+GenericStream::GenericStream(StreamIoObject* object, WorkQueue* queue) : GenericStream(queue) {
+   _ioObject = object;
+}
+
+GenericStream::~GenericStream() {
+   GenericStream::CloseNoLock();
+}
+
+void GenericStream::SetIoObject(StreamIoObject* object) {
+   Ref<StreamIoObject> replaced(object);
+   const Synchronized lock(this);
+   _ioObject.Swap(replaced);
+}
+
+Ref<StreamIoObject> GenericStream::GetIoObject() const {
+   const Synchronized lock(this);
+   return _ioObject;
+}
+
+void GenericStream::SetIgnoredErrorCodes(const error_code* codes, int32_t count) {
+   _ignoredErrorCodes.assign(codes, codes + count);
+}
+
+void GenericStream::GetIgnoredErrorCodes(std::vector<error_code>& out) const {
+   out = _ignoredErrorCodes;
+}
+
+bool GenericStream::IsIgnored(const error_code& error) const {
+   for (const error_code& ignored : _ignoredErrorCodes) {
+      if (ignored == error) {
+         return true;
+      }
+   }
+   return false;
+}
+
+Ref<StreamIoObject> GenericStream::BeginOperation(OperationRecord& record,
+                                                  std::unique_ptr<Exception>& refusal) {
+   if (!_ioObject) {
+      refusal = std::make_unique<InvalidStateException>();
+      return nullptr;
+   }
+   if (!_ioObject->IsOpen()) {
+      refusal = std::make_unique<TimeoutException>(DescribeOperation(record));
+      return nullptr;
+   }
+   if (!CheckNotInProgress(record, refusal)) {
+      return nullptr;
+   }
+   MarkOperationStart(record);
+   return _ioObject;
+}
+
+void GenericStream::PostRefusal(const Exception& refusal,
+                                UniqueFunction<void(Exception*)> callback) {
+   ThreadPoolFair* const pool = ThreadPoolFair::GetOf(_completionQueue.Get());
+   PreparedItem item(pool->GetIoQueue());
+   item.Fill([self = Ref<GenericStream>(this),
+              refusal = std::unique_ptr<Exception>(refusal.Clone()),
+              callback = std::move(callback)]() mutable { callback(refusal.get()); });
+   item.Post();
+}
+
+void GenericStream::AsyncRead(char* buffer, int32_t length, const ReadCallback& callback) {
+   std::unique_ptr<Exception> refusal;
+   Ref<StreamIoObject> object;
+   if (length < 0) {
+      refusal = std::make_unique<InvalidArgumentException>("Read buffer size must be non-negative");
+   } else {
+      ReadCallback copy = callback;  // copies what the callback holds, so not under the lock
+      const Synchronized lock(this);
+      object = BeginOperation(_readOp, refusal);
+      if (object) {
+         _readFun.swap(copy);
+      }
+   }
+   if (refusal) {
+      PostRefusal(*refusal, [this, callback](Exception* error) { callback(this, error, 0); });
+      return;
+   }
+   try {
+      StartRead(object.Get(), buffer, length);
+   } catch (...) {
+      ReadCallback dropped;
+      const Synchronized lock(this);
+      EndOperation(_readOp, OperationState::kIdle);
+      _readFun.swap(dropped);
+      throw;
+   }
+}
+
+void GenericStream::StartRead(StreamIoObject* object, char* buffer, int32_t length) {
+   PreparedItem item(_completionQueue.Get());
+   item.Fill([self = Ref<GenericStream>(this)] { self->ReadCompleted(); });
+   if (length == 0) {
+      object->AsyncWaitReadable([this, item = std::move(item)](const error_code& error) mutable {
+         _readResult = {error, 0};
+         item.Post();
+      });
+      return;
+   }
+   object->AsyncReadSome(
+         boost::asio::buffer(buffer, static_cast<size_t>(length)),
+         [this, item = std::move(item)](const error_code& error, size_t bytes) mutable {
+            _readResult = {error, bytes};
+            item.Post();
+         });
+}
+
+void GenericStream::ReadCompleted() {
+   const Result result = _readResult;
+   std::unique_ptr<Exception> error;
+   if (result.error && !IsIgnored(result.error)) {
+      MakeExceptionFromErrorCode(result.error, error);
+   }
+   CompleteRead(static_cast<int32_t>(result.bytes), std::move(error));
+}
+
+void GenericStream::AsyncWrite(const char* data, int32_t length, const WriteCallback& callback) {
+   std::unique_ptr<Exception> refusal;
+   Ref<StreamIoObject> object;
+   if (length < 0) {
+      refusal = std::make_unique<InvalidArgumentException>("Write buffer length must be positive");
+   } else {
+      WriteCallback copy = callback;
+      const Synchronized lock(this);
+      object = BeginOperation(_writeOp, refusal);
+      if (object) {
+         _writeFun.swap(copy);
+      }
+   }
+   if (refusal) {
+      PostRefusal(*refusal, [this, callback](Exception* error) { callback(this, error); });
+      return;
+   }
+   try {
+      StartWrite(object.Get(), data, length);
+   } catch (...) {
+      WriteCallback dropped;
+      const Synchronized lock(this);
+      EndOperation(_writeOp, OperationState::kIdle);
+      _writeFun.swap(dropped);
+      throw;
+   }
+}
+
+void GenericStream::StartWrite(StreamIoObject* object, const char* data, int32_t length) {
+   PreparedItem item(_completionQueue.Get());
+   item.Fill([self = Ref<GenericStream>(this)] { self->WriteCompleted(); });
+   if (length == 0) {
+      object->AsyncWaitWritable([this, item = std::move(item)](const error_code& error) mutable {
+         _writeResult = {error, 0};
+         item.Post();
+      });
+      return;
+   }
+   // Most writes find room, and then need no way through the I/O service.
+   boost::asio::const_buffer rest(data, static_cast<size_t>(length));
+   error_code error;
+   rest += object->TryWriteSome(rest, error);
+   if (error == boost::asio::error::would_block) {
+      error.clear();
+   }
+   if (error || rest.size() == 0) {
+      _writeResult = {error, 0};
+      item.Post();
+      return;
+   }
+   object->AsyncWrite(rest,
+                      [this, item = std::move(item)](const error_code& result, size_t) mutable {
+                         _writeResult = {result, 0};
+                         item.Post();
+                      });
+}
+
+void GenericStream::WriteCompleted() {
+   std::unique_ptr<Exception> error;
+   MakeExceptionFromErrorCode(_writeResult.error, error);
+   CompleteWrite(std::move(error));
+}
+
+int32_t GenericStream::Read(char* buffer, int32_t length) {
+   if (length < 0) {
+      throw InvalidArgumentException("Read buffer size must be non-negative");
+   }
+   std::unique_ptr<Exception> refusal;
+   Ref<StreamIoObject> object;
+   {
+      const Synchronized lock(this);
+      object = BeginOperation(_readOp, refusal);
+   }
+   if (refusal) {
+      refusal->Throw();
+   }
+   error_code error;
+   const size_t read =
+         object->ReadSome(boost::asio::buffer(buffer, static_cast<size_t>(length)), error);
+   std::string description;
+   {
+      const Synchronized lock(this);
+      if (EndOperation(_readOp, OperationState::kIdle) && error && !IsIgnored(error)) {
+         description = DescribeOperation(_readOp);
+      }
+   }
+   if (!description.empty()) {
+      throw TimeoutException(description);
+   }
+   if (!IsIgnored(error)) {
+      ThrowIfError(error);
+   }
+   return static_cast<int32_t>(read);
+}
+
+void GenericStream::Write(const char* data, int32_t length) {
+   if (length <= 0) {
+      throw InvalidArgumentException("Write buffer length must be positive");
+   }
+   std::unique_ptr<Exception> refusal;
+   Ref<StreamIoObject> object;
+   {
+      const Synchronized lock(this);
+      object = BeginOperation(_writeOp, refusal);
+   }
+   if (refusal) {
+      refusal->Throw();
+   }
+   error_code error;
+   object->Write(boost::asio::buffer(data, static_cast<size_t>(length)), error);
+   std::string description;
+   {
+      const Synchronized lock(this);
+      if (EndOperation(_writeOp, OperationState::kIdle) && error) {
+         description = DescribeOperation(_writeOp);
+      }
+   }
+   if (!description.empty()) {
+      throw TimeoutException(description);
+   }
+   ThrowIfError(error);
+}
+
+void GenericStream::Close() {
+   const Synchronized lock(this);
+   CloseNoLock();
+}
+
+void GenericStream::CloseNoLock() {
+   LogTo(ioLog, Logger::kVerbose, "Close; %1", _ioObject);
+   if (_ioObject && _ioObject->IsOpen()) {
+      _ioObject->Close();
+   }
+}
+
+bool GenericStream::GetNativeObject(const std::type_info& kind, Ref<BindingInfo>& local,
+                                    Ref<BindingInfo>& peer) {
+   local.Reset();
+   peer.Reset();
+   const Ref<StreamIoObject> object = GetIoObject();
+   if (!object) {
+      throw InvalidStateException();
+   }
+   return object->GetBindingInfo(kind, local, peer);
+}
+
+std::string GenericStream::ToString() const {
+   const Ref<StreamIoObject> object = GetIoObject();
+   return object ? object->ToString() : "(null)";
+}
+
+bool HasInput(Stream* stream) {
+   const auto* const own = dynamic_cast<GenericStream*>(stream);
+   const Ref<StreamIoObject> object = own ? own->GetIoObject() : nullptr;
+   return object && object->HasInput();
+}
+
+bool EndSending(Stream* stream) {
+   const auto* const own = dynamic_cast<GenericStream*>(stream);
+   const Ref<StreamIoObject> object = own ? own->GetIoObject() : nullptr;
+   error_code error = boost::asio::error::bad_descriptor;
+   if (object) {
+      object->EndSending(error);
+   }
+   return !error;
+}
+
+}  // namespace Tarvex::System

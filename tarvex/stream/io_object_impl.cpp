@@ -1,0 +1,243 @@
+#include "tarvex/stream/io_object_impl.h"
+
+#include <boost/asio/write.hpp>
+#include <future>
+
+#include "tarvex/core/logger.h"
+#include "tarvex/platform/error.h"
+#include "tarvex/platform/wait.h"
+#include "tarvex/stream/error_codes.h"
+
+namespace Tarvex::System {
+
+using boost::asio::const_buffer;
+using boost::asio::mutable_buffer;
+using boost::system::error_code;
+using Service::Logger;
+
+bool StreamIoObject::GetBindingInfo(const std::type_info& kind, Ref<BindingInfo>& local,
+                                    Ref<BindingInfo>& peer) {
+   const std::type_info* found = nullptr;
+   Ref<BindingInfo> ownLocal;
+   Ref<BindingInfo> ownPeer;
+   FetchBindingInfo(found, ownLocal, ownPeer);
+   if (*found != kind) {
+      return false;
+   }
+   local = ownLocal;
+   peer = ownPeer;
+   return true;
+}
+
+namespace {
+
+// What was started on a closed object ends as if it had been closed a little later.
+error_code TranslateEnd(error_code (*translate)(const error_code&), const error_code& error) {
+   if (!error) [[likely]] {
+      return error;
+   }
+   return error == boost::asio::error::bad_descriptor
+                ? MakeServiceError(Platform::kErrorOperationAborted)
+                : translate(error);
+}
+
+}  // namespace
+
+template <typename NativeStream>
+void StreamIoObjectImpl<NativeStream>::Opened() {
+   error_code ignored;
+   _stream.non_blocking(true, ignored);
+   _handle = _stream.native_handle();
+}
+
+template <typename NativeStream>
+void StreamIoObjectImpl<NativeStream>::Close() {
+   error_code error;
+   {
+      const ExclusiveHolder lock(_lock);
+      if (!_stream.is_open()) {
+         return;
+      }
+      PrepareClose();
+      _handle = -1;
+      _stream.close(error);
+   }
+   if (error) {
+      Service::LogDefault(Logger::kWarning,
+                          "[StreamIoObjectImpl::Close] Error while closing %1: error code %2:'%3'",
+                          static_cast<const Object*>(this), _translate(error).value(),
+                          _translate(error).message());
+   }
+}
+
+template <typename NativeStream>
+size_t StreamIoObjectImpl<NativeStream>::TryWriteSome(const_buffer buffer, error_code& error) {
+   const SharedHolder lock(_lock);
+   const size_t written = _stream.write_some(buffer, error);
+   if (error && error != boost::asio::error::would_block) {
+      error = TranslateEnd(_translate, error);
+   }
+   return written;
+}
+
+template <typename NativeStream>
+size_t StreamIoObjectImpl<NativeStream>::TryReadSome(mutable_buffer buffer, error_code& error) {
+   const SharedHolder lock(_lock);
+   const size_t read = _stream.read_some(buffer, error);
+   if (error && error != boost::asio::error::would_block) {
+      error = TranslateEnd(_translate, error);
+   }
+   return read;
+}
+
+template <typename NativeStream>
+bool StreamIoObjectImpl<NativeStream>::WaitFor(WaitType type, error_code& error) {
+   std::promise<error_code> ended;
+   std::future<error_code> end = ended.get_future();
+   AsyncWait(type, [ended = std::move(ended)](const error_code& result) mutable {
+      ended.set_value(result);
+   });
+   error = end.get();
+   return !error;
+}
+
+template <typename NativeStream>
+void StreamIoObjectImpl<NativeStream>::Write(const_buffer buffer, error_code& error) {
+   do {
+      buffer += TryWriteSome(buffer, error);
+      if (error == boost::asio::error::would_block && !WaitFor(NativeStream::wait_write, error)) {
+         return;
+      }
+   } while (!error && buffer.size() > 0);
+}
+
+template <typename NativeStream>
+size_t StreamIoObjectImpl<NativeStream>::ReadSome(mutable_buffer buffer, error_code& error) {
+   size_t read = 0;
+   do {
+      read = TryReadSome(buffer, error);
+   } while (error == boost::asio::error::would_block && WaitFor(NativeStream::wait_read, error));
+   return read;
+}
+
+template <typename NativeStream>
+void StreamIoObjectImpl<NativeStream>::AsyncWrite(const_buffer buffer,
+                                                  TransferCompletion completion) {
+   // Several steps: each must find the stream open, or closed for good, but not in between.
+   class Operation {
+   public:
+      Operation(StreamIoObjectImpl* object, const_buffer buffer, TransferCompletion completion)
+            : _object(object), _rest(buffer), _completion(std::move(completion)) {}
+
+      static void Start(Operation operation) {
+         StreamIoObjectImpl& object = *operation._object;
+         const SharedHolder lock(object._lock);
+         const const_buffer rest = operation._rest;
+         object._stream.async_write_some(rest, std::move(operation));
+      }
+      void operator()(const error_code& error, size_t written) {
+         _written += written;
+         _rest += written;
+         if (error || _rest.size() == 0) {
+            _completion(TranslateEnd(_object->_translate, error), _written);
+         } else {
+            Start(std::move(*this));
+         }
+      }
+
+   private:
+      Ref<StreamIoObjectImpl> _object;
+      const_buffer _rest;
+      TransferCompletion _completion;
+      size_t _written = 0;
+   };
+   Operation::Start(Operation(this, buffer, std::move(completion)));
+}
+
+template <typename NativeStream>
+void StreamIoObjectImpl<NativeStream>::AsyncReadSome(mutable_buffer buffer,
+                                                     TransferCompletion completion) {
+   const SharedHolder lock(_lock);
+   _stream.async_read_some(buffer, [translate = _translate, completion = std::move(completion)](
+                                         const error_code& error, size_t read) mutable {
+      completion(TranslateEnd(translate, error), read);
+   });
+}
+
+template <typename NativeStream>
+void StreamIoObjectImpl<NativeStream>::AsyncWait(WaitType type, WaitCompletion completion) {
+   const SharedHolder lock(_lock);
+   _stream.async_wait(type, [translate = _translate,
+                             completion = std::move(completion)](const error_code& error) mutable {
+      completion(TranslateEnd(translate, error));
+   });
+}
+
+template <typename NativeStream>
+void StreamIoObjectImpl<NativeStream>::AsyncWaitReadable(WaitCompletion completion) {
+   AsyncWait(NativeStream::wait_read, std::move(completion));
+}
+
+template <typename NativeStream>
+void StreamIoObjectImpl<NativeStream>::AsyncWaitWritable(WaitCompletion completion) {
+   AsyncWait(NativeStream::wait_write, std::move(completion));
+}
+
+template <typename NativeStream>
+bool StreamIoObjectImpl<NativeStream>::HasInput() {
+   const SharedHolder lock(_lock);
+   Platform::Watched watched{_handle, false, false};
+   return watched.descriptor == -1 ||
+          Platform::WaitForDescriptors(&watched, 1, std::chrono::microseconds(0)) != 0;
+}
+
+template <typename NativeStream>
+void StreamIoObjectImpl<NativeStream>::EndSending(error_code& error) {
+   if constexpr (std::is_same_v<NativeStream, NativeDescriptor>) {
+      error = MakeServiceError(Platform::kErrorNotSupported);
+   } else {
+      const SharedHolder lock(_lock);
+      _stream.shutdown(NativeStream::shutdown_send, error);
+      error = TranslateEnd(_translate, error);
+   }
+}
+
+template <typename NativeStream>
+void StreamIoObjectImpl<NativeStream>::UseNativeHandle(
+      const std::function<void(int32_t)>& function) {
+   const SharedHolder lock(_lock);
+   function(_handle);
+}
+
+template <typename NativeStream>
+void StreamIoObjectImpl<NativeStream>::FetchBindingInfo(const std::type_info*&, Ref<BindingInfo>&,
+                                                        Ref<BindingInfo>&) {
+   throw NotSupportedException();
+}
+
+template <typename NativeStream>
+std::string StreamIoObjectImpl<NativeStream>::ToString() const {
+   std::string local;
+   std::string peer;
+   try {
+      const std::type_info* kind = nullptr;
+      Ref<BindingInfo> localInfo;
+      Ref<BindingInfo> peerInfo;
+      const_cast<StreamIoObjectImpl*>(this)->FetchBindingInfo(kind, localInfo, peerInfo);
+      local = localInfo ? localInfo->ToString() : "";
+      peer = peerInfo ? peerInfo->ToString() : "";
+   } catch (const Exception&) {
+      // An object that is bound to nothing.
+   }
+   const int32_t handle = _handle;
+   return ASPrint("<io_obj p:0x%1, h:%2, %3%4%5%6>",
+                  PrintFormatter(reinterpret_cast<uintptr_t>(this), "%lx"), handle, local,
+                  local.empty() || peer.empty() ? "" : ", ", peer,
+                  handle == -1 ? " FD Closed" : "");
+}
+
+template class StreamIoObjectImpl<TcpNativeSocket>;
+template class StreamIoObjectImpl<LocalNativeSocket>;
+template class StreamIoObjectImpl<NativeDescriptor>;
+
+}  // namespace Tarvex::System

@@ -1,0 +1,266 @@
+#include "tarvex/stream/tcp_socket.h"
+
+#include <boost/asio/ip/v6_only.hpp>
+#include <limits>
+
+#include "tarvex/platform/socket.h"
+#include "tarvex/stream/error_codes.h"
+#include "tarvex/stream/io_log.h"
+#include "tarvex/stream/tcp_binding_info.h"
+
+namespace Tarvex::System {
+
+using boost::asio::ip::tcp;
+using boost::system::error_code;
+using Service::Logger;
+using Service::LogTo;
+
+namespace {
+
+// How long an accept that failed for want of descriptors holds its result back, so that nobody
+// spins until there are some.
+constexpr std::chrono::milliseconds kExhaustedDelay{100};
+
+template <typename Option, typename Socket>
+void SetOption(Socket& socket, const Option& option) {
+   error_code error;
+   socket.set_option(option, error);
+   ThrowSocketError(error, "set_option");
+}
+
+template <typename Socket>
+void OpenSocket(Socket& socket, const tcp& protocol) {
+   error_code error;
+   socket.open(protocol, error);
+   ThrowSocketError(error, "open");
+   Platform::SetCloseOnExec(socket.native_handle());
+}
+
+}  // namespace
+
+TCPSocketObjectAsio::TCPSocketObjectAsio(boost::asio::io_context& service, const Endpoint& local,
+                                         const Endpoint& remote)
+      : StreamIoObjectImpl(service, TranslateSocketError), _local(local), _remote(remote) {}
+
+TCPSocketObjectAsio::TCPSocketObjectAsio(boost::asio::io_context& service)
+      : TCPSocketObjectAsio(service, {}, {}) {}
+
+void TCPSocketObjectAsio::Open() {
+   const ExclusiveHolder lock(_lock);
+   OpenSocket(_stream, _remote.protocol());
+   Opened();
+   if (_local != Endpoint()) {
+      error_code error;
+      _stream.bind(_local, error);
+      ThrowSocketError(error, "bind");
+   }
+   SetOption(_stream, tcp::no_delay(true));
+}
+
+void TCPSocketObjectAsio::SetReceiveBufferSize(int32_t size) {
+   const ExclusiveHolder lock(_lock);
+   SetOption(_stream, boost::asio::socket_base::receive_buffer_size(size));
+}
+
+void TCPSocketObjectAsio::SetSendBufferSize(int32_t size) {
+   const ExclusiveHolder lock(_lock);
+   SetOption(_stream, boost::asio::socket_base::send_buffer_size(size));
+}
+
+// Whoever takes `pending` first, the connect or its time limit, decides how the attempt ends.
+struct TCPSocketObjectAsio::Attempt {
+   explicit Attempt(const IoExecutor& executor) : timer(executor, kConnectLimit) {}
+
+   std::atomic<bool> pending{true};
+   Timer timer;
+};
+
+void TCPSocketObjectAsio::AsyncConnect(WaitCompletion completion) {
+   const ExclusiveHolder lock(_lock);
+   const auto attempt = std::make_shared<Attempt>(_stream.get_executor());
+   attempt->timer.async_wait(
+         [self = Ref<TCPSocketObjectAsio>(this), attempt](const error_code& cancelled) {
+            if (!cancelled && attempt->pending.exchange(false)) {
+               self->Close();
+            }
+         });
+   _stream.async_connect(
+         _remote, [attempt, completion = std::move(completion)](const error_code& error) mutable {
+            const bool inTime = attempt->pending.exchange(false);
+            attempt->timer.cancel();
+            completion(inTime ? TranslateSocketError(error)
+                              : MakeServiceError(Platform::kErrorSocketTimedOut));
+         });
+}
+
+void TCPSocketObjectAsio::Assign(int32_t descriptor, const Endpoint& remote, error_code& error) {
+   const ExclusiveHolder lock(_lock);
+   _stream.assign(remote.protocol(), descriptor, error);
+   if (!error) {
+      _remote = remote;
+      Opened();
+   }
+}
+
+TCPSocketObjectAsio::Endpoint TCPSocketObjectAsio::GetLocalEndpoint() const {
+   error_code error;
+   const Endpoint local = _stream.local_endpoint(error);
+   return error ? _local : local;
+}
+
+void TCPSocketObjectAsio::PrepareClose() {
+   _local = GetLocalEndpoint();
+   error_code error;
+   _stream.shutdown(TcpNativeSocket::shutdown_both, error);
+   if (error) {
+      LogTo(ioLog, Logger::kInfo, "shutdown unsuccessful; %1, e: %2(%3)", GetNativeHandle(),
+            TranslateSocketError(error).value(), TranslateSocketError(error).message());
+   }
+}
+
+void TCPSocketObjectAsio::FetchBindingInfo(const std::type_info*& kind, Ref<BindingInfo>& local,
+                                           Ref<BindingInfo>& peer) {
+   const SharedHolder lock(_lock);
+   kind = &typeid(TCPBindingInfo);
+   local = new TCPBindingInfoAsio(GetLocalEndpoint());
+   peer = new TCPBindingInfoAsio(_remote);
+}
+
+void TCPAcceptorObjectAsio::Open() {
+   const ExclusiveHolder lock(_lock);
+   OpenSocket(_acceptor, _endpoint.protocol());
+   SetOption(_acceptor, boost::asio::socket_base::reuse_address(true));
+   SetOption(_acceptor, tcp::no_delay(true));  // the accepted sockets inherit it
+   if (_endpoint.protocol() == tcp::v6()) {
+      // IPv4 has an acceptor of its own for the same port.
+      SetOption(_acceptor, boost::asio::ip::v6_only(true));
+   }
+}
+
+void TCPAcceptorObjectAsio::BindAndListen() {
+   const ExclusiveHolder lock(_lock);
+   error_code error;
+   _acceptor.bind(_endpoint, error);
+   ThrowSocketError(error, "bind");
+   _acceptor.listen(std::numeric_limits<int>::max(), error);
+   ThrowSocketError(error, "listen");
+   _acceptor.native_non_blocking(true, error);
+   ThrowSocketError(error, "listen");
+}
+
+void TCPAcceptorObjectAsio::SetReceiveBufferSize(int32_t size) {
+   const ExclusiveHolder lock(_lock);
+   SetOption(_acceptor, boost::asio::socket_base::receive_buffer_size(size));
+}
+
+void TCPAcceptorObjectAsio::SetSendBufferSize(int32_t size) {
+   const ExclusiveHolder lock(_lock);
+   SetOption(_acceptor, boost::asio::socket_base::send_buffer_size(size));
+}
+
+void TCPAcceptorObjectAsio::Close() {
+   error_code error;
+   {
+      const ExclusiveHolder lock(_lock);
+      _acceptor.close(error);
+   }
+   if (error) {
+      Service::LogDefault(
+            Logger::kWarning,
+            "[SocketAcceptorObjectImpl::Close] Error while closing %1: error code %2:'%3'",
+            static_cast<const Object*>(this), TranslateSocketError(error).value(),
+            TranslateSocketError(error).message());
+   }
+}
+
+void TCPAcceptorObjectAsio::AsyncAccept(StreamSocketObject* peer, WaitCompletion completion) {
+   auto* const socket = dynamic_cast<TCPSocketObjectAsio*>(peer);
+   if (!socket) {
+      throw InvalidArgumentException();
+   }
+   Wait(socket, std::move(completion));
+}
+
+void TCPAcceptorObjectAsio::Wait(Ref<TCPSocketObjectAsio> peer, WaitCompletion completion) {
+   const SharedHolder lock(_lock);
+   _acceptor.async_wait(boost::asio::socket_base::wait_read,
+                        [self = Ref<TCPAcceptorObjectAsio>(this), peer,
+                         completion = std::move(completion)](const error_code& error) mutable {
+                           if (error) {
+                              completion(error == boost::asio::error::bad_descriptor
+                                               ? MakeServiceError(Platform::kErrorOperationAborted)
+                                               : TranslateSocketError(error));
+                           } else {
+                              self->Accept(std::move(peer), std::move(completion));
+                           }
+                        });
+}
+
+void TCPAcceptorObjectAsio::Accept(Ref<TCPSocketObjectAsio> peer, WaitCompletion completion) {
+   Endpoint remote;
+   auto length = static_cast<uint32_t>(remote.capacity());
+   Platform::Errno failure;
+   Platform::FileDescriptor accepted;
+   {
+      const SharedHolder lock(_lock);
+      if (!_acceptor.is_open()) {
+         failure = {ECANCELED};
+      } else {
+         accepted = Platform::AcceptConnection(_acceptor.native_handle(), remote.data(), length,
+                                               failure);
+      }
+   }
+   if (failure.value == EAGAIN) {
+      Wait(std::move(peer), std::move(completion));
+      return;
+   }
+   error_code error;
+   if (failure) {
+      error = MakeServiceError(Platform::ErrorFromSocketErrno(failure));
+   } else {
+      remote.resize(length);
+      peer->Assign(accepted.Get(), remote, error);
+      if (!error) {
+         accepted.Release();
+      }
+      error = TranslateSocketError(error);
+   }
+   if (error.value() == Platform::kErrorTooManySockets ||
+       error.value() == Platform::kErrorNotEnoughMemory) {
+      CompleteLater(error, std::move(completion));
+   } else {
+      completion(error);
+   }
+}
+
+void TCPAcceptorObjectAsio::CompleteLater(const error_code& error, WaitCompletion completion) {
+   using Timer =
+         boost::asio::basic_waitable_timer<std::chrono::steady_clock,
+                                           boost::asio::wait_traits<std::chrono::steady_clock>,
+                                           IoExecutor>;
+   const SharedHolder lock(_lock);
+   auto timer = std::make_unique<Timer>(_acceptor.get_executor(), kExhaustedDelay);
+   Timer& running = *timer;
+   running.async_wait([timer = std::move(timer), error, completion = std::move(completion)](
+                            const error_code&) mutable { completion(error); });
+}
+
+void TCPAcceptorObjectAsio::GetBindingInfo(Ref<BindingInfo>& out) {
+   out = new TCPBindingInfoAsio(_endpoint);
+}
+
+int32_t TCPAcceptorObjectAsio::SetNativeOption(int32_t level, int32_t name, const char* value,
+                                               int32_t length) {
+   const SharedHolder lock(_lock);
+   return Platform::SetSocketOption(_acceptor.native_handle(), level, name, value, length) ? 0 : -1;
+}
+
+std::string TCPAcceptorObjectAsio::ToString() const {
+   const SharedHolder lock(_lock);
+   auto& acceptor = const_cast<TCPAcceptorObjectAsio*>(this)->_acceptor;
+   return ASPrint("<acceptor p:0x%1, h:%2, %3>",
+                  PrintFormatter(reinterpret_cast<uintptr_t>(this), "%lx"),
+                  acceptor.native_handle(), TCPBindingInfoAsio(_endpoint).ToString());
+}
+
+}  // namespace Tarvex::System

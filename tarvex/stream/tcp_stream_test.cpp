@@ -1,0 +1,435 @@
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <future>
+#include <latch>
+#include <random>
+#include <thread>
+
+#include "tarvex/core/system_factory.h"
+#include "tarvex/stream/generic_server_socket.h"
+#include "tarvex/stream/keep_alive.h"
+#include "tarvex/stream/stream_control.h"
+#include "tarvex/stream/timeout_ticker.h"
+#include "tarvex/testing/captured_log.h"
+#include "tarvex/testing/descriptors.h"
+#include "tarvex/testing/free_port.h"
+#include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/wait_until.h"
+
+using namespace Tarvex;
+using namespace Tarvex::System;
+
+namespace {
+
+std::string What(const Exception* error) {
+   return error ? error->what() : "";
+}
+
+// How an asynchronous operation ended: its error's text, and what it moved.
+struct Outcome {
+   std::string error;
+   int32_t bytes = 0;
+};
+
+class TcpStreamTest : public testing::Test {
+protected:
+   TcpStreamTest() {
+      JoinPool();
+      GetSystemFactorySafe()->CreateTCPServerSocket(_server);
+      GetSystemFactorySafe()->CreateTCPClientSocket(_client);
+   }
+   ~TcpStreamTest() override { _server->Close(); }
+
+   void Listen(const std::string& address = "127.0.0.1") {
+      _port = FindFreePort();
+      _server->Bind(address, _port);
+   }
+
+   void Connect() {
+      Listen();
+      _client->Connect("127.0.0.1", _port);
+      _server->Accept(_accepted);
+   }
+
+   std::future<Outcome> Read(Stream* stream, char* buffer, int32_t length) {
+      const auto ended = std::make_shared<std::promise<Outcome>>();
+      stream->AsyncRead(buffer, length, [ended](Stream*, Exception* error, int32_t bytes) {
+         ended->set_value({What(error), bytes});
+      });
+      return ended->get_future();
+   }
+
+   std::future<Outcome> Write(Stream* stream, const char* data, int32_t length) {
+      const auto ended = std::make_shared<std::promise<Outcome>>();
+      stream->AsyncWrite(data, length, [ended](Stream*, Exception* error) {
+         ended->set_value({What(error), 0});
+      });
+      return ended->get_future();
+   }
+
+   std::future<std::string> AsyncConnect(const std::string& host, int32_t port,
+                                         const TCPClientSocket::SocketHook& hook = nullptr) {
+      const auto ended = std::make_shared<std::promise<std::string>>();
+      _client->AsyncConnect(
+            host, port,
+            [ended](TCPClientSocket*, Exception* error) { ended->set_value(What(error)); }, hook);
+      return ended->get_future();
+   }
+
+   std::future<std::string> AsyncAccept(Ref<Stream>* out = nullptr) {
+      const auto ended = std::make_shared<std::promise<std::string>>();
+      _server->AsyncAccept([ended, out](ServerSocket*, Exception* error, Stream* stream) {
+         if (out) {
+            *out = stream;
+         }
+         ended->set_value(What(error));
+      });
+      return ended->get_future();
+   }
+
+   Ref<TCPServerSocket> _server;
+   Ref<TCPClientSocket> _client;
+   Ref<Stream> _accepted;
+   int32_t _port = 0;
+   char _buffer[1024];
+};
+
+constexpr char kCanceled[] = "Operation was canceled";
+
+}  // namespace
+
+TEST_F(TcpStreamTest, MovesBytesBothWaysToTheEnd) {
+   Connect();
+   // More than the sockets hold: the write has to go on when there is room.
+   const std::string sent(8'000'000, 'x');
+   auto written = Write(_client.Get(), sent.data(), sent.size());
+   std::string received;
+   while (received.size() < sent.size()) {
+      const int32_t length = _accepted->Read(_buffer, sizeof _buffer);
+      ASSERT_GT(length, 0);
+      received.append(_buffer, length);
+   }
+   EXPECT_EQ(written.get().error, "");
+   EXPECT_EQ(received, sent);
+
+   // A read of nothing waits for data and takes none.
+   auto readable = Read(_client.Get(), nullptr, 0);
+   EXPECT_FALSE(HasInput(_client.Get()));
+   _accepted->Write("answer", 6);
+   EXPECT_EQ(readable.get().bytes, 0);
+   EXPECT_TRUE(HasInput(_client.Get()));
+   EXPECT_EQ(Read(_client.Get(), _buffer, sizeof _buffer).get().bytes, 6);
+   EXPECT_FALSE(HasInput(_client.Get()));
+
+   // Ending the sending side is the end to the peer, which can still answer.
+   EXPECT_TRUE(EndSending(_client.Get()));
+   const Outcome end = Read(_accepted.Get(), _buffer, sizeof _buffer).get();
+   EXPECT_EQ(end.error, "");
+   EXPECT_EQ(end.bytes, 0);
+   _accepted->Write("late", 4);
+   EXPECT_EQ(_client->Read(_buffer, sizeof _buffer), 4);
+   _accepted->Close();
+   EXPECT_EQ(_client->Read(_buffer, sizeof _buffer), 0);
+}
+
+TEST_F(TcpStreamTest, RefusesWhatCannotStartThroughTheCallback) {
+   EXPECT_THROW(_client->Read(_buffer, 1), InvalidStateException);
+   Connect();
+   EXPECT_EQ(Read(_client.Get(), _buffer, -1).get().error, "Read buffer size must be non-negative");
+   EXPECT_EQ(Write(_client.Get(), _buffer, -1).get().error, "Write buffer length must be positive");
+   EXPECT_THROW(_client->Write(_buffer, 0), InvalidArgumentException);
+   EXPECT_EQ(Write(_client.Get(), _buffer, 0).get().error, "");
+
+   auto pending = Read(_client.Get(), _buffer, sizeof _buffer);
+   EXPECT_EQ(Read(_client.Get(), _buffer, 1).get().error, "Operation is already in progress");
+   EXPECT_EQ(Write(_client.Get(), "x", 1).get().error, "");
+   _accepted->Write("y", 1);
+   EXPECT_EQ(pending.get().bytes, 1);
+
+   pending = Read(_client.Get(), _buffer, sizeof _buffer);
+   _client->Close();
+   EXPECT_EQ(pending.get().error, kCanceled);
+   EXPECT_TRUE(Read(_client.Get(), _buffer, 1)
+                     .get()
+                     .error.starts_with("Operation timed out: Stream: <io_obj"));
+   EXPECT_THROW(_client->Write("x", 1), TimeoutException);
+}
+
+TEST_F(TcpStreamTest, CloseEndsBlockedCalls) {
+   Connect();
+   std::thread closer([this] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      _client->Close();
+   });
+   EXPECT_THROW(_client->Read(_buffer, sizeof _buffer), CanceledException);
+   closer.join();
+   const std::string much(20'000'000, 'x');
+   closer = std::thread([this] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      _accepted->Close();
+   });
+   EXPECT_THROW(_accepted->Write(much.data(), much.size()), Exception);
+   closer.join();
+}
+
+TEST_F(TcpStreamTest, TimeoutClosesTheStreamAndIsReportedOnce) {
+   const CapturedLog log;
+   Connect();
+   _client->SetReadTimeout(12'000'000, Service::Logger::kInfo, "Peer");  // three ticks
+   auto read = Read(_client.Get(), _buffer, sizeof _buffer);
+   auto written = Write(_client.Get(), "x", 1);  // has no time-out, and is done
+   EXPECT_EQ(written.get().error, "");
+   GetTimeoutTicker().Tick();
+   GetTimeoutTicker().Tick();
+   EXPECT_EQ(read.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+   // An operation that ends in time gives the next one all of it.
+   _accepted->Write("y", 1);
+   EXPECT_EQ(read.get().bytes, 1);
+   read = Read(_client.Get(), _buffer, sizeof _buffer);
+   GetTimeoutTicker().Tick();
+   GetTimeoutTicker().Tick();
+   EXPECT_EQ(read.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+   GetTimeoutTicker().Tick();
+   EXPECT_TRUE(read.get().error.starts_with("Operation timed out: Stream: "));
+   int lines = 0;
+   for (const std::string& line : log.Lines()) {
+      lines += line.starts_with(
+            "info Default: Peer : Read timeout after approximately 15000ms. Closing stream "
+            "<io_obj");
+   }
+   EXPECT_EQ(lines, 1);
+
+   // A blocked call ends in the same way.
+   _accepted->SetReadTimeout(0, Service::Logger::kTrivia, nullptr);
+   EXPECT_EQ(_accepted->Read(_buffer, 1), 1);
+   EXPECT_EQ(_accepted->Read(_buffer, 1), 0);
+   Ref<TCPClientSocket> second;
+   GetSystemFactorySafe()->CreateTCPClientSocket(second);
+   second->Connect("127.0.0.1", _port);
+   second->SetReadTimeout(0, Service::Logger::kTrivia, nullptr);
+   std::atomic<bool> ended{false};
+   std::thread ticker([&] {
+      while (!ended) {
+         GetTimeoutTicker().Tick();
+         std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      }
+   });
+   EXPECT_THROW(second->Read(_buffer, 1), TimeoutException);
+   ended = true;
+   ticker.join();
+}
+
+TEST_F(TcpStreamTest, ACallbackThatThrowsLeavesTheStreamUsable) {
+   Connect();
+   std::promise<void> called;
+   _accepted->Write("ab", 2);
+   _client->AsyncRead(_buffer, 1, [&](Stream*, Exception*, int32_t) {
+      called.set_value();
+      throw 42;
+   });
+   called.get_future().wait();
+   EXPECT_EQ(Read(_client.Get(), _buffer, 1).get().bytes, 1);
+}
+
+TEST_F(TcpStreamTest, NamesBothEndsOfAConnectionEvenAfterItHasGone) {
+   Connect();
+   Ref<BindingInfo> local;
+   Ref<BindingInfo> peer;
+   ASSERT_TRUE(_client->GetNativeObject(typeid(TCPBindingInfo), local, peer));
+   const std::string clientEnd = local->ToString();
+   EXPECT_EQ(peer->ToString(), "<TCP '127.0.0.1 : " + std::to_string(_port) + "'>");
+   // Unread input makes this a reset.
+   _accepted->Write("x", 1);
+   EXPECT_TRUE(WaitUntil([&] { return HasInput(_client.Get()); }));
+   _client->Close();
+   EXPECT_TRUE(WaitUntil([&] { return HasInput(_accepted.Get()); }));
+   ASSERT_TRUE(_accepted->GetNativeObject(typeid(TCPBindingInfo), local, peer));
+   EXPECT_EQ(peer->ToString(), clientEnd);
+   ASSERT_TRUE(_client->GetNativeObject(typeid(TCPBindingInfo), local, peer));
+   EXPECT_EQ(local->ToString(), clientEnd);
+   EXPECT_TRUE(_client->ToString().ends_with(" FD Closed>"));
+   EXPECT_FALSE(_client->GetNativeObject(typeid(NamedPipeBindingInfo), local, peer));
+   EXPECT_FALSE(local);
+}
+
+TEST_F(TcpStreamTest, ConnectsOnceAndSaysWhyItFails) {
+   EXPECT_THROW(_client->SetReceiveBufferSize(-1), InvalidArgumentException);
+   EXPECT_THROW(_client->Bind("localhost", 0), InvalidArgumentException);
+   _client->Bind("127.0.0.1", -5);
+   Listen();
+   auto first = AsyncConnect("127.0.0.1", _port);
+   auto second = AsyncConnect("127.0.0.1", _port);
+   EXPECT_EQ(first.get(), "");
+   EXPECT_NE(second.get(), "");
+   EXPECT_EQ(AsyncConnect("127.0.0.1", _port).get(), "Invalid state");
+   EXPECT_THROW(_client->Bind("", 0), InvalidStateException);
+
+   const auto connect = [&](const std::string& host, int32_t port,
+                            const TCPClientSocket::SocketHook& hook = nullptr) {
+      GetSystemFactorySafe()->CreateTCPClientSocket(_client);
+      return AsyncConnect(host, port, hook).get();
+   };
+   _server->Close();
+   EXPECT_TRUE(connect("127.0.0.1", _port).starts_with("The remote side refused the connection.:"));
+   EXPECT_EQ(connect("no-such-host.invalid", _port).find("Operation"), std::string::npos);
+   EXPECT_EQ(connect("127.0.0.1", 70'000), "Invalid argument");
+   EXPECT_TRUE(connect("127.0.0.1", _port, [](int32_t) {
+                  return -1;
+               }).starts_with("Internal error caused (probably) by a firewall"));
+}
+
+TEST_F(TcpStreamTest, AServerTakesOneAcceptAtATimeAndKeepsTheOtherCallers) {
+   EXPECT_THROW(_server->SetSendBufferSize(1000), InvalidStateException);
+   EXPECT_EQ(_server->SetNativeOption(SOL_SOCKET, SO_KEEPALIVE, nullptr, 0), 0);
+   auto early = AsyncAccept();
+   EXPECT_EQ(AsyncAccept().get(), "Operation is already in progress");
+   _server->Close();
+   EXPECT_EQ(early.get(), kCanceled);
+   EXPECT_EQ(AsyncAccept().get(), "Invalid state");
+
+   GetSystemFactorySafe()->CreateTCPServerSocket(_server);
+   Listen("localhost");
+   EXPECT_THROW(_server->Bind("127.0.0.1", _port), AlreadyInitializedException);
+   Ref<TCPServerSocket> other;
+   GetSystemFactorySafe()->CreateTCPServerSocket(other);
+   EXPECT_THROW(other->Bind("localhost", _port), ResourceInUseException);
+
+   auto accept = AsyncAccept(&_accepted);
+   std::vector<Ref<TCPClientSocket>> clients(4);
+   for (size_t i = 0; i < clients.size(); ++i) {
+      GetSystemFactorySafe()->CreateTCPClientSocket(clients[i]);
+      clients[i]->Connect(i % 2 == 0 ? "127.0.0.1" : "localhost", _port);
+      clients[i]->Write("x", 1);
+   }
+   for (size_t i = 0; i < clients.size(); ++i) {
+      EXPECT_EQ(accept.get(), "");
+      EXPECT_EQ(_accepted->Read(_buffer, sizeof _buffer), 1);
+      accept = AsyncAccept(&_accepted);
+   }
+   _server->Close();
+   EXPECT_EQ(accept.get(), kCanceled);
+}
+
+TEST_F(TcpStreamTest, KeepAliveReachesTheSocket) {
+   Service::GetServerKeepAliveSettings() = {true, 30'000'000, 1, 4};
+   Connect();
+   Service::GetServerKeepAliveSettings() = {};
+   auto* const options = dynamic_cast<TCPNativeOptions*>(_accepted.Get());
+   EXPECT_TRUE(options->IsKeepAliveEnabled());
+   EXPECT_EQ(options->GetKeepAliveIdleTime(), 30'000'000);
+   EXPECT_EQ(options->GetKeepAliveProbeTime(), 1'000'000);
+   EXPECT_EQ(options->GetKeepAliveProbeCount(), 4);
+
+   EXPECT_FALSE(_client->IsKeepAliveEnabled());
+   EXPECT_THROW(_client->GetKeepAliveProbeTime(), NotAvailableException);
+   EXPECT_THROW(_client->SetKeepAliveIdleTime(-1), InvalidArgumentException);
+   _client->SetKeepAliveProbeTime(1'000'001);
+   EXPECT_EQ(_client->GetKeepAliveProbeTime(), 2'000'000);
+   EXPECT_EQ(_client->GetKeepAliveIdleTime(), 7'200'000'000);
+   _client->Close();
+   EXPECT_THROW(_client->EnableKeepAlive(), InvalidArgumentException);
+   EXPECT_EQ(_client->SetNativeOption(SOL_SOCKET, SO_KEEPALIVE, nullptr, 0), -1);
+}
+
+// Connections that are closed, run out of time, or are dropped at any moment: each completion comes
+// exactly once, and nothing is left. TARVEX_CHAOS sets how many connections there are.
+TEST_F(TcpStreamTest, EveryCompletionRunsOnceWhenAConnectionEndsAtAnyMoment) {
+   const char* const wanted = std::getenv("TARVEX_CHAOS");
+   const int count = wanted ? std::atoi(wanted) : 2000;
+   constexpr int kThreads = 4;
+   const size_t descriptors = CountDescriptors();
+   Listen();
+
+   std::atomic<int> started{0};
+   std::atomic<int> ended{0};
+   struct Echo : ObjectImpl {
+      Echo(Stream* stream, std::atomic<int>& started, std::atomic<int>& ended)
+            : stream(stream), started(started), ended(ended) {}
+      void Read() {
+         ++started;
+         stream->AsyncRead(buffer, sizeof buffer,
+                           [self = Ref<Echo>(this)](Stream*, Exception* error, int32_t length) {
+                              if (!error && length > 0) {
+                                 self->Write(length);
+                              }
+                              ++self->ended;
+                           });
+      }
+      void Write(int32_t length) {
+         ++started;
+         stream->AsyncWrite(buffer, length, [self = Ref<Echo>(this)](Stream*, Exception* error) {
+            if (!error) {
+               self->Read();
+            }
+            ++self->ended;
+         });
+      }
+      const Ref<Stream> stream;
+      std::atomic<int>& started;
+      std::atomic<int>& ended;
+      char buffer[256];
+   };
+   std::function<void()> acceptNext = [&] {
+      _server->AsyncAccept([&](ServerSocket*, Exception* error, Stream* stream) {
+         if (!error) {
+            Ref<Echo>(new Echo(stream, started, ended))->Read();
+            acceptNext();
+         }
+         ++ended;
+      });
+      ++started;
+   };
+   acceptNext();
+
+   std::atomic<bool> done{false};
+   std::thread ticker([&] {
+      while (!done) {
+         GetTimeoutTicker().Tick();
+         std::this_thread::sleep_for(std::chrono::microseconds(200));
+      }
+   });
+   std::vector<std::thread> threads;
+   for (int t = 0; t < kThreads; ++t) {
+      threads.emplace_back([&, t] {
+         JoinPool();
+         std::minstd_rand random(t + 1);
+         for (int i = 0; i < count / kThreads; ++i) {
+            Ref<TCPClientSocket> client;
+            GetSystemFactorySafe()->CreateTCPClientSocket(client);
+            if (random() % 2) {
+               client->SetReadTimeout(random() % 3 * 5'000'000, Service::Logger::kTrivia, "");
+            }
+            ++started;
+            client->AsyncConnect("127.0.0.1", _port,
+                                 [&](TCPClientSocket* socket, Exception* error) {
+                                    if (!error) {
+                                       static const char kText[100] = {};
+                                       Ref<Echo>(new Echo(socket, started, ended))->Read();
+                                       ++started;
+                                       socket->AsyncWrite(kText, sizeof kText,
+                                                          [&](Stream*, Exception*) { ++ended; });
+                                    }
+                                    ++ended;
+                                 });
+            std::this_thread::sleep_for(std::chrono::microseconds(random() % 300));
+            client->Close();
+         }
+         GetThreadPool()->DelistThread();
+      });
+   }
+   for (std::thread& thread : threads) {
+      thread.join();
+   }
+   done = true;
+   ticker.join();
+   _server->Close();
+   EXPECT_TRUE(WaitUntil([&] { return started == ended; })) << started << " " << ended;
+   EXPECT_TRUE(WaitUntil([&] { return CountDescriptors() <= descriptors; }))
+         << descriptors << " " << CountDescriptors();
+   EXPECT_EQ(started, ended);
+}

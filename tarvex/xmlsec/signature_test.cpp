@@ -1,0 +1,242 @@
+#include "tarvex/xmlsec/signature.h"
+
+#include <gtest/gtest.h>
+
+#include "tarvex/core/string_util.h"
+#include "tarvex/lib/ssl/crypto_library.h"
+#include "tarvex/testing/certificates.h"
+#include "tarvex/xml/navigation.h"
+#include "tarvex/xml/parser.h"
+#include "tarvex/xmlsec/identifiers.h"
+
+using namespace Tarvex;
+using namespace Tarvex::Xml;
+using namespace Tarvex::Xml::Security;
+
+namespace {
+
+constexpr char kRsaSha256[] = "http://www.w3.org/2001/04/xmldsig-more#rsa-sha256";
+constexpr char kSha256[] = "http://www.w3.org/2001/04/xmlenc#sha256";
+
+Ref<Document> Parse(const std::string& text) {
+   Ref<XMLHandler> handler;
+   CreateXMLDocumentHandler(handler);
+   Ref<XMLParser> parser;
+   CreateXMLParser(handler.Get(), parser);
+   Ref<Object> document;
+   parser->Parse(text, document);
+   return dynamic_cast<Document*>(document.Get());
+}
+
+std::string Text(Node* node) {
+   const Ref<StringWriter> writer = CreateStringWriter();
+   node->Write(writer.Get());
+   return writer->GetString();
+}
+
+std::string Replaced(std::string text, const std::string& from, const std::string& to) {
+   const size_t at = text.find(from);
+   EXPECT_NE(at, text.npos) << from;
+   return text.replace(at, from.size(), to);
+}
+
+// One authority, a signer below an intermediate authority, and a stranger.
+class SignatureTest : public testing::Test {
+protected:
+   static void SetUpTestSuite() {
+      _folder = testing::TempDir() + "signature.XXXXXX";
+      _folder = mkdtemp(_folder.data());
+      const std::string rsa = "rsa:2048";
+      MakeCertificate(_folder, "root", {.subject = "/CN=root", .key = rsa, .authority = true});
+      MakeCertificate(_folder, "middle",
+                      {.subject = "/CN=middle", .issuer = "root", .key = rsa, .authority = true});
+      MakeCertificate(_folder, "signer", {.subject = "/CN=signer", .issuer = "middle", .key = rsa});
+      MakeCertificate(_folder, "stranger", {.subject = "/CN=signer", .key = rsa});
+      MakeCertificate(_folder, "old",
+                      {.subject = "/CN=old", .issuer = "root", .key = rsa, .days = -1});
+   }
+   static void TearDownTestSuite() { std::filesystem::remove_all(_folder); }
+
+   void TearDown() override { EXPECT_EQ(0u, ERR_peek_error()); }
+
+   static Ref<Crypto::Certificate> Certificate(const std::string& name) {
+      Ref<Crypto::Certificate> certificate;
+      Crypto::CreateCertificate(_folder + "/" + name + ".crt", "", certificate);
+      return certificate;
+   }
+
+   static Ref<KeyInfoResolver> Trust(const std::string& name) {
+      Ref<KeyInfoResolver> resolver;
+      CreateTrustChainKeyResolver({Certificate(name)}, resolver);
+      return resolver;
+   }
+
+   // The document with a signature as the last child of its root.
+   static std::string Sign(const std::string& text, const std::string& uri,
+                           const std::string& name = "signer", const std::string& prefix = "ds") {
+      const Ref<Document> document = Parse(text);
+      ElementNode* const root = document->GetRootElement();
+      Ref<Signature> signature;
+      CreateBlankSignature(root, std::string(kExclusiveCanonicalization), kRsaSha256, prefix,
+                           signature);
+      root->AppendChild(signature->GetElement());
+      Ref<SignatureReference> reference;
+      signature->AddReference(uri, kSha256, reference);
+      reference->SetCanonicalizationMethod(std::string(kExclusiveCanonicalization));
+      reference->AddEnvelopedSignatureTransform();
+      signature->SetX509KeyInfo({Certificate(name), Certificate("middle")});
+      Ref<Crypto::PrivateKey> key;
+      Crypto::CreatePrivateKey(_folder + "/" + name + ".key", "", key);
+      signature->Sign(key.Get());
+      return Text(document.Get());
+   }
+
+   // "valid", "not valid", or what was thrown.
+   static std::string Verify(const std::string& text, const std::set<std::string>& required,
+                             const Ref<KeyInfoResolver>& resolver = Trust("root")) {
+      try {
+         const Ref<Document> document = Parse(text);
+         ElementNode* const root = document->GetRootElement();
+         Ref<Signature> signature;
+         CreateSignatureFromDom(root, root->FindChildElement("Signature"), signature);
+         return signature->Verify(resolver.Get(), required) ? "valid" : "not valid";
+      } catch (const Exception& exception) {
+         return exception.what();
+      }
+   }
+
+   static std::string _folder;
+};
+
+std::string SignatureTest::_folder;
+
+TEST_F(SignatureTest, HoldsForWhatWasSignedOnly) {
+   const std::string text = Sign("<a><b Id='b'>100</b><c>free</c></a>", "#b");
+   EXPECT_EQ("valid", Verify(text, {"#b"}));
+   EXPECT_EQ("valid", Verify(Replaced(text, "free", "changed"), {"#b"}));
+   EXPECT_EQ("valid", Verify(Replaced(text, "100</b>", "1<!-- -->00</b >"), {"#b"}));
+   EXPECT_EQ("not valid", Verify(Replaced(text, "100", "1000"), {"#b"}));
+   EXPECT_EQ("not valid", Verify(Replaced(text, "100", "100<![CDATA[000]]>"), {"#b"}));
+   EXPECT_EQ("not valid",
+             Verify(Replaced(text, "100", "1<d xmlns:xsi='x' xsi:nil='1'/>00"), {"#b"}));
+   const std::string whole = Sign("<a><b/></a>", "", "signer", "");
+   EXPECT_EQ("valid", Verify(whole, {""}));
+   EXPECT_EQ("not valid", Verify(Replaced(whole, "<b/>", "<b/><b/>"), {""}));
+}
+
+TEST_F(SignatureTest, AForgeryAroundASignedPartIsNotCovered) {
+   const std::string text = Sign("<a><b Id='b'><e Id='e'/></b></a>", "#b");
+   EXPECT_EQ("valid", Verify(text, {"#b", "#e"}));
+   // The whole document is not what a fragment's signature covers.
+   EXPECT_EQ("not valid", Verify(text, {""}));
+   EXPECT_EQ("not valid", Verify(Replaced(text, "<a>", "<a><o Id='o'/>"), {"#o"}));
+   EXPECT_EQ("not valid", Verify(text, {"#nowhere"}));
+   // A second element of that name, be it marked as nil.
+   const std::string twice = "Duplicate URI found: b";
+   EXPECT_EQ(twice, Verify(Replaced(text, "<a>", "<a><f Id='b'/>"), {"#b"}));
+   const std::string nil =
+         "<a><f xmlns:xsi='http://www.w3.org/2001/XMLSchema-instance' "
+         "xsi:nil='true' Id='b'/>";
+   EXPECT_EQ(twice, Verify(Replaced(text, "<a>", nil), {"#b"}));
+   // Hidden where the signature leaves itself out.
+   const std::string whole = Sign("<a/>", "");
+   EXPECT_EQ("not valid",
+             Verify(Replaced(whole, "<ds:X509Data>", "<ds:X509Data><o Id='o'/>"), {"#o"}));
+}
+
+TEST_F(SignatureTest, OnlyTrustedKeysCount) {
+   const std::string text = Sign("<a/>", "");
+   const std::string none = "No verification key available.";
+   EXPECT_EQ("valid", Verify(text, {""}, Trust("middle")));
+   EXPECT_EQ("valid", Verify(text, {""}, Trust("signer")));
+   EXPECT_EQ(none, Verify(text, {""}, Trust("stranger")));
+   EXPECT_EQ(none, Verify(Sign("<a/>", "", "stranger"), {""}));
+   EXPECT_EQ(none, Verify(Sign("<a/>", "", "old"), {""}));
+
+   Ref<KeyInfoResolver> set;
+   CreateTrustSetKeyResolver({Certificate("root"), Certificate("signer")}, set);
+   EXPECT_EQ("valid", Verify(text, {""}, set));
+   CreateTrustSetKeyResolver({Certificate("root"), Certificate("middle")}, set);
+   EXPECT_EQ(none, Verify(text, {""}, set));
+   EXPECT_THROW(CreateTrustSetKeyResolver({}, set), InvalidArgumentException);
+
+   // Without a certificate the one trusted key is meant, if there is one only.
+   const size_t start = text.find("<ds:KeyInfo>");
+   const size_t end = text.find("</ds:KeyInfo>") + 13;
+   const std::string bare = std::string(text).erase(start, end - start);
+   EXPECT_EQ("valid", Verify(bare, {""}, Trust("signer")));
+   EXPECT_EQ("not valid", Verify(bare, {""}, Trust("root")));
+   EXPECT_EQ(none, Verify(bare, {""}, set));
+}
+
+TEST_F(SignatureTest, AStrangersReferencesAreNotLookedAt) {
+   const std::string text = Sign("<a/>", "");
+   // Changed SignedInfo: false, though its reference leads nowhere.
+   EXPECT_EQ("not valid", Verify(Replaced(text, "URI=\"\"", "URI=\"#no\""), {}));
+   const size_t value = text.find("<ds:SignatureValue>") + 19;
+   for (const char* bad : {"!", "AAAA"}) {
+      EXPECT_EQ("not valid", Verify(std::string(text).replace(value, 4, bad), {})) << bad;
+   }
+}
+
+TEST_F(SignatureTest, SyntaxIsStrict) {
+   const std::string text = Sign("<a/>", "");
+   const std::string reference = "<ds:Reference URI=\"\">";
+   const struct {
+      std::string from, to, fault;
+   } cases[] = {
+         {"<ds:SignedInfo>", " <!-- --><ds:SignedInfo Id='i'>", "not valid"},
+         {"<ds:SignedInfo>", "<ds:SignedInfo x='i'>",
+          "Unexpected attributes on element 'SignedInfo'"},
+         {"<ds:SignedInfo>", "<![CDATA[]]><ds:SignedInfo>",
+          "Expected element 'SignedInfo' not found."},
+         {reference, "<ds:Reference URI=\"\" Type='t'>",
+          "Unexpected attributes on element 'Reference'"},
+         {"Algorithm=\"http://www.w3.org/2000/09/xmldsig#enveloped-signature\"", "",
+          "Node 'Transform is missing required attribute 'Algorithm'"},
+         {"#enveloped-signature", "#base64",
+          "Unsupported transformation algorithm: http://www.w3.org/2000/09/xmldsig#base64"},
+         {"</ds:KeyInfo>", "</ds:KeyInfo><ds:Object/>", "Unexpected child nodes under 'Signature'"},
+         {"xmlns:ds=\"http://www.w3.org/2000/09/xmldsig#\"", "xmlns:ds=\"u\"",
+          "Element 'Signature has unexpected namespace: 'u'"},
+         {"#rsa-sha256", "#rsa-md5",
+          "The signature algorithm is not supported: "
+          "http://www.w3.org/2001/04/xmldsig-more#rsa-md5"},
+   };
+   for (const auto& item : cases) {
+      EXPECT_EQ(item.fault, Verify(Replaced(text, item.from, item.to), {})) << item.to;
+   }
+}
+
+TEST_F(SignatureTest, KeyInformationIsReplacedAsAWhole) {
+   const Ref<Document> document =
+         Parse(Replaced(Sign("<a/>", ""), "</ds:Signature>", "\n</ds:Signature>"));
+   ElementNode* const root = document->GetRootElement();
+   Ref<Signature> signature;
+   CreateSignatureFromDom(root, root->FindChildElement("Signature"), signature);
+   Ref<ElementNode> name;
+   CreateElementNode("ds", "KeyName", name);
+   signature->SetKeyInfo(name.Get());
+   EXPECT_NE(Text(root).find("<ds:KeyInfo><ds:KeyName/></ds:KeyInfo>"), std::string::npos);
+   signature->SetX509KeyInfo({Certificate("signer"), Certificate("middle")});
+   EXPECT_EQ(Text(root).find("KeyName"), std::string::npos);
+   EXPECT_EQ("valid", Verify(Text(root), {""}));
+}
+
+TEST_F(SignatureTest, PublicKeysAreTakenFromCertificates) {
+   const Ref<Crypto::Certificate> certificate = Certificate("signer");
+   const Crypto::Blob& der = *certificate->GetBlob();
+   const std::string pem = ExtractX509PublicKeyFromCertificateBase64(
+         StringUtil::Base64Encode(der.GetData(), static_cast<uint64_t>(der.GetSize())));
+   EXPECT_TRUE(pem.starts_with("-----BEGIN RSA PUBLIC KEY-----\n")) << pem;
+   std::ofstream(_folder + "/key.pem") << pem;
+   const std::string command = "openssl rsa -RSAPublicKey_in -in " + _folder +
+                               "/key.pem -noout 2>/dev/null && openssl rsa -RSAPublicKey_in -in " +
+                               _folder +
+                               "/key.pem -pubout 2>/dev/null | cmp - <(openssl x509 -in " +
+                               _folder + "/signer.crt -noout -pubkey)";
+   EXPECT_EQ(0, system(("bash -c '" + command + "'").c_str()));
+   EXPECT_THROW(ExtractX509PublicKeyFromCertificateBase64("AAAA"), InvalidArgumentException);
+}
+
+}  // namespace

@@ -1,0 +1,166 @@
+#include <benchmark/benchmark.h>
+
+#include <filesystem>
+
+#include "tarvex/core/string_util.h"
+#include "tarvex/lib/ssl/crypto_objects.h"
+#include "tarvex/testing/certificates.h"
+#include "tarvex/xml/parser.h"
+#include "tarvex/xmlsec/canonicalizer.h"
+#include "tarvex/xmlsec/signature.h"
+
+using namespace Tarvex;
+using namespace Tarvex::Xml;
+using namespace Tarvex::Xml::Security;
+
+namespace {
+
+constexpr char kCanonicalization[] = "http://www.w3.org/2001/10/xml-exc-c14n#";
+
+class CountingOutput : public ObjectImpl, public virtual Writer {
+public:
+   void Write(const char* data, int32_t length) override {
+      benchmark::DoNotOptimize(data);
+      count += length;
+   }
+   void Close() override {}
+   int64_t count = 0;
+};
+
+Ref<Document> Parse(const std::string& text) {
+   Ref<XMLHandler> handler;
+   CreateXMLDocumentHandler(handler);
+   Ref<XMLParser> parser;
+   CreateXMLParser(handler.Get(), parser);
+   Ref<Object> document;
+   parser->Parse(text, document);
+   return dynamic_cast<Document*>(document.Get());
+}
+
+// A document of 1 MB, as services exchange them.
+Ref<Document> LargeDocument() {
+   std::string text =
+         "<s:Envelope xmlns:s=\"http://schemas.xmlsoap.org/soap/envelope/\" "
+         "xmlns:v=\"urn:values\"><s:Body>";
+   while (text.size() < 1'000'000) {
+      text +=
+            "<v:Value v:type=\"measure\" unit=\"ms\"><v:Name>request &amp; answer</v:Name>"
+            "<v:Number>12.5</v:Number></v:Value>\n";
+   }
+   return Parse(text + "</s:Body></s:Envelope>");
+}
+
+void Write(benchmark::State& state, bool canonical) {
+   const Ref<Document> document = LargeDocument();
+   Ref<Canonicalizer> canonicalizer;
+   CreateCanonicalizer(kCanonicalization, canonicalizer);
+   const auto output = MakeRef<CountingOutput>();
+   for (auto _ : state) {
+      if (canonical) {
+         canonicalizer->Canonicalize(document->GetRootElement(), output.Get());
+      } else {
+         document->GetRootElement()->Write(output.Get());
+      }
+   }
+   state.SetItemsProcessed(state.iterations());
+   state.SetBytesProcessed(output->count);
+}
+
+// A signed message of 4.5 KB with the signer's certificate and the one that issued it.
+struct Signed {
+   Signed() {
+      std::string folder = std::filesystem::temp_directory_path() / "xmlsec.XXXXXX";
+      folder = mkdtemp(folder.data());
+      MakeCertificate(folder, "root",
+                      {.subject = "/CN=root", .key = "rsa:2048", .authority = true});
+      MakeCertificate(
+            folder, "middle",
+            {.subject = "/CN=middle", .issuer = "root", .key = "rsa:2048", .authority = true});
+      MakeCertificate(folder, "signer",
+                      {.subject = "/CN=signer", .issuer = "middle", .key = "rsa:2048"});
+      Crypto::CreateCertificate(folder + "/root.crt", "", root);
+      Crypto::CreateCertificate(folder + "/middle.crt", "", middle);
+      Crypto::CreateCertificate(folder + "/signer.crt", "", signer);
+      Ref<Crypto::PrivateKey> key;
+      Crypto::CreatePrivateKey(folder + "/signer.key", "", key);
+      std::filesystem::remove_all(folder);
+
+      document = Parse("<a>" + std::string(800, 'x') + "</a>");
+      ElementNode* const element = document->GetRootElement();
+      CreateBlankSignature(element, kCanonicalization,
+                           "http://www.w3.org/2001/04/xmldsig-more#rsa-sha256", "ds", signature);
+      Ref<SignatureReference> reference;
+      signature->AddReference("", "http://www.w3.org/2001/04/xmlenc#sha256", reference);
+      reference->AddEnvelopedSignatureTransform();
+      reference->SetCanonicalizationMethod(kCanonicalization);
+      signature->SetX509KeyInfo({signer, middle});
+      element->AppendChild(signature->GetElement());
+      signature->Sign(key.Get());
+      CreateTrustChainKeyResolver({root}, resolver);
+   }
+
+   Ref<Crypto::Certificate> root, middle, signer;
+   Ref<Document> document;
+   Ref<Signature> signature;
+   Ref<KeyInfoResolver> resolver;
+};
+
+void VerifyOurs(benchmark::State& state) {
+   const Signed message;
+   ElementNode* const root = message.document->GetRootElement();
+   for (auto _ : state) {
+      Ref<Signature> signature;
+      CreateSignatureFromDom(root, root->FindChildElement("Signature"), signature);
+      if (!signature->Verify(message.resolver.Get(), {""})) {
+         state.SkipWithError("not valid");
+         break;
+      }
+   }
+   state.SetItemsProcessed(state.iterations());
+}
+
+// What it takes at the least: both certificates, the chain, two digests and one check.
+void VerifyBaseline(benchmark::State& state) {
+   const Signed message;
+   const auto parse = [](const Ref<Crypto::Certificate>& certificate) {
+      const unsigned char* data = certificate->GetBlob()->GetData();
+      return X509Handle(d2i_X509(nullptr, &data, certificate->GetBlob()->GetSize()));
+   };
+   const X509Handle root = parse(message.root);
+   X509_STORE* const store = X509_STORE_new();
+   X509_STORE_add_cert(store, root.get());
+   const std::string text(900, 'x');
+   const std::string signature(256, '\1');
+   for (auto _ : state) {
+      const X509Handle signer = parse(message.signer), middle = parse(message.middle);
+      STACK_OF(X509)* const chain = sk_X509_new_null();
+      sk_X509_push(chain, middle.get());
+      X509_STORE_CTX* const context = X509_STORE_CTX_new();
+      X509_STORE_CTX_init(context, store, signer.get(), chain);
+      if (X509_verify_cert(context) != 1) {
+         state.SkipWithError("no chain");
+         break;
+      }
+      X509_STORE_CTX_free(context);
+      sk_X509_free(chain);
+      unsigned char digest[EVP_MAX_MD_SIZE];
+      EVP_Digest(text.data(), text.size(), digest, nullptr, EVP_sha256(), nullptr);
+      EVP_MD_CTX* const check = EVP_MD_CTX_new();
+      EVP_DigestInit_ex(check, EVP_sha256(), nullptr);
+      EVP_DigestUpdate(check, text.data(), text.size());
+      benchmark::DoNotOptimize(
+            EVP_VerifyFinal(check, reinterpret_cast<const unsigned char*>(signature.data()),
+                            signature.size(), X509_get0_pubkey(signer.get())));
+      EVP_MD_CTX_free(check);
+      ERR_clear_error();
+   }
+   X509_STORE_free(store);
+   state.SetItemsProcessed(state.iterations());
+}
+
+}  // namespace
+
+BENCHMARK_CAPTURE(Write, canonicalize, true)->Name("canonicalize/ours");
+BENCHMARK_CAPTURE(Write, canonicalize, false)->Name("canonicalize/baseline");
+BENCHMARK(VerifyOurs)->Name("verify_signature/ours");
+BENCHMARK(VerifyBaseline)->Name("verify_signature/baseline");
