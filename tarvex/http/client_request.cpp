@@ -5,7 +5,7 @@
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/http/client_request_impl.h"
-#include "tarvex/http/client_settings.h"
+#include "tarvex/http/client_settings_impl.h"
 #include "tarvex/http/header_text.h"
 #include "tarvex/lib/string/ascii.h"
 

@@ -8,6 +8,7 @@
 #include "tarvex/core/exception.h"
 #include "tarvex/http/client_request_impl.h"
 #include "tarvex/http/client_settings.h"
+#include "tarvex/http/client_settings_impl.h"
 
 using namespace Tarvex;
 using namespace Tarvex::Http;

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "tarvex/config/read_setting.h"
+#include "tarvex/http/client_settings_impl.h"
 #include "tarvex/platform/mutex.h"
 
 namespace Tarvex::Http {

@@ -1,10 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 
 #include "tarvex/api.h"
-#include "tarvex/core/config.h"
 
 // What all requests of the process's HTTP clients share. Any thread may call; meant for start-up.
 namespace Tarvex::Http {
@@ -17,12 +15,5 @@ TARVEX_API void SetUserAgentHeader(const char* header);
 // How long a client waits for more of an answer, in microseconds; a negative time is no limit. -2
 // has the next user agent read the setting "tarvex/http/defaultClientReadTimeoutSeconds".
 TARVEX_API void SetClientReadTimeout(int64_t timeoutMicros);
-
-std::string GetHttpVersion();
-std::string GetUserAgentHeader();
-int64_t GetClientReadTimeout();
-// Every new user agent calls it: reads the setting unless the time-out is known. The view may be
-// null.
-void SettleClientReadTimeout(Service::Config::View* view);
 
 }  // namespace Tarvex::Http

@@ -1,12 +1,46 @@
 #include "tarvex/http/connection_spec.h"
 
+#include "tarvex/core/exception.h"
 #include "tarvex/core/print_formatter.h"
-#include "tarvex/http/connection_spec_impl.h"
 #include "tarvex/http/uri.h"
+#include "tarvex/ssl/ssl_context.h"
 
 namespace Tarvex::Http {
 
 namespace {
+
+class ConnectionSpecImpl : public WeakLinkableImpl<ObjectImpl>, public virtual ConnectionSpec {
+public:
+   bool GetFlag() override { return _flag; }
+
+protected:
+   explicit ConnectionSpecImpl(bool flag) : _flag(flag) {}
+
+private:
+   const bool _flag;
+};
+
+class LayeredConnectionSpecImpl : public ConnectionSpecImpl, public virtual LayeredConnectionSpec {
+public:
+   std::string ToString() const override { return _base->ToString(); }
+   std::string GetHostName() override { return _base->GetHostName(); }
+   std::string GetHostHeader() override { return _base->GetHostHeader(); }
+   void GetBase(Ref<ConnectionSpec>& out) override { out = _base; }
+
+protected:
+   explicit LayeredConnectionSpecImpl(ConnectionSpec* base)
+         : ConnectionSpecImpl(Checked(base)->GetFlag()), _base(base) {}
+
+private:
+   static ConnectionSpec* Checked(ConnectionSpec* base) {
+      if (!base) {
+         throw InvalidArgumentException();
+      }
+      return base;
+   }
+
+   const Ref<ConnectionSpec> _base;
+};
 
 class TCPConnectionSpecImpl : public ConnectionSpecImpl, public virtual TCPConnectionSpec {
 public:
@@ -46,6 +80,25 @@ private:
    const std::string _pipeName;
 };
 
+class SSLConnectionSpecImpl : public LayeredConnectionSpecImpl, public virtual SSLConnectionSpec {
+public:
+   SSLConnectionSpecImpl(ConnectionSpec* base, Ssl::SSLContext* context,
+                         const std::string& peerName, const std::string& thumbprint)
+         : LayeredConnectionSpecImpl(base),
+           _context(context),
+           _peerName(peerName),
+           _thumbprint(thumbprint) {}
+
+   Ssl::SSLContext* GetSSLContext() override { return _context.Get(); }
+   std::string GetPeerName() override { return _peerName; }
+   std::string GetThumbprint() override { return _thumbprint; }
+
+private:
+   const Ref<Ssl::SSLContext> _context;
+   const std::string _peerName;
+   const std::string _thumbprint;
+};
+
 class TunneledConnectionSpecImpl : public LayeredConnectionSpecImpl,
                                    public virtual TunneledConnectionSpec {
 public:
@@ -76,6 +129,12 @@ void CreateTCPConnectionSpec(const std::string& host, int32_t port, bool flag,
 void CreateNamedPipeConnectionSpec(const std::string& pipeName, bool flag,
                                    Ref<ConnectionSpec>& out) {
    out = new NamedPipeConnectionSpecImpl(pipeName, flag);
+}
+
+void CreateSSLConnectionSpec(ConnectionSpec* base, Ssl::SSLContext* context,
+                             const std::string& peerName, const std::string& thumbprint,
+                             Ref<ConnectionSpec>& out) {
+   out = new SSLConnectionSpecImpl(base, context, peerName, thumbprint);
 }
 
 void CreateTunneledConnectionSpec(ConnectionSpec* base, const std::string& host,

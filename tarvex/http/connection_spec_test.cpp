@@ -24,6 +24,13 @@ TEST(ConnectionSpec, LayersSpeakForTheirBase) {
    EXPECT_EQ(dynamic_cast<TunneledConnectionSpec&>(*tunnel).GetProxyAuthorization(), "");
    EXPECT_THROW(CreateTunneledConnectionSpec(nullptr, "", "", tunnel), InvalidArgumentException);
 
+   Ref<ConnectionSpec> tls;
+   CreateSSLConnectionSpec(tunnel.Get(), nullptr, "peer", "aa:bb", tls);
+   EXPECT_EQ(tls->ToString(), base->ToString());
+   EXPECT_EQ(tls->GetHostName(), "proxy");
+   EXPECT_EQ(dynamic_cast<SSLConnectionSpec&>(*tls).GetPeerName(), "peer");
+   EXPECT_EQ(dynamic_cast<SSLConnectionSpec&>(*tls).GetThumbprint(), "aa:bb");
+
    Ref<ConnectionSpec> pipe;
    CreateNamedPipeConnectionSpec("/run/x", false, pipe);
    EXPECT_EQ(pipe->GetHostHeader(), "");

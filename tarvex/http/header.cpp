@@ -70,17 +70,23 @@ bool Header::IsChunked() const {
    return _fields.Get(kTransferEncoding, value) && !Ascii_EqualIgnoringCase(value, "identity");
 }
 
-void Header::ParseRequestFields(const char* text, int32_t length) {
-   RequestFieldReader reader(
-         {_fields.Hold({text, static_cast<size_t>(length)}), static_cast<size_t>(length)});
+template <typename Reader>
+void Header::ReadFields(Reader& reader, std::string_view cookieField,
+                        void (*parseCookies)(const char*, int, CookieSink)) {
    for (FieldLine field; reader.Next(field);) {
-      if (!field.value.empty() && Ascii_EqualIgnoringCase(field.name, "Cookie")) {
-         ParseCookieHeader(field.value.data(), static_cast<int>(field.value.size()),
-                           [this](Cookie* cookie) { AddCookie(cookie); });
+      if (!field.value.empty() && Ascii_EqualIgnoringCase(field.name, cookieField)) {
+         parseCookies(field.value.data(), static_cast<int>(field.value.size()),
+                      [this](Cookie* cookie) { AddCookie(cookie); });
       } else {
          _fields.Add(field.name, field.value);
       }
    }
+}
+
+void Header::ParseRequestFields(const char* text, int32_t length) {
+   RequestFieldReader reader(
+         {_fields.Hold({text, static_cast<size_t>(length)}), static_cast<size_t>(length)});
+   ReadFields(reader, "Cookie", ParseCookieHeader);
 
    _contentLength = -1;
    std::string value;
@@ -98,14 +104,7 @@ void Header::ParseRequestFields(const char* text, int32_t length) {
 
 void Header::ParseResponseFields(const char* text, int32_t length) {
    ResponseFieldReader reader(_fields.Hold({text, static_cast<size_t>(length)}), length);
-   for (FieldLine field; reader.Next(field);) {
-      if (!field.value.empty() && Ascii_EqualIgnoringCase(field.name, "Set-Cookie")) {
-         ParseSetCookieHeader(field.value.data(), static_cast<int>(field.value.size()),
-                              [this](Cookie* cookie) { AddCookie(cookie); });
-      } else {
-         _fields.Add(field.name, field.value);
-      }
-   }
+   ReadFields(reader, "Set-Cookie", ParseSetCookieHeader);
 
    _contentLength = -1;
    std::string value;

@@ -46,6 +46,11 @@ protected:
    int64_t _contentLength = 0;
    FieldList _fields;
    std::vector<Ref<Cookie>> _cookies;
+
+private:
+   template <typename Reader>
+   void ReadFields(Reader& reader, std::string_view cookieField,
+                   void (*parseCookies)(const char*, int, CookieSink));
 };
 
 // How the body of a response ends.

@@ -104,7 +104,7 @@ inline constexpr const Info* kAll[] = {
 // The constant of a code. GetInfo throws NotFoundException when there is none, FindInfo answers
 // null.
 TARVEX_API const Info& GetInfo(int32_t code);
-const Info* FindInfo(int32_t code);
+TARVEX_API const Info* FindInfo(int32_t code);
 
 // Prints a status as: HTTP Status:404 'Not Found'
 class TARVEX_API Formatter : public PrintFormatter {
