@@ -58,6 +58,9 @@ void StreamIoObjectImpl<NativeStream>::Close() {
       if (!_stream.is_open()) {
          return;
       }
+      // First, so that what is pending ends as canceled and not as if the peer had closed.
+      error_code ignored;
+      _stream.cancel(ignored);
       PrepareClose();
       _handle = -1;
       _stream.close(error);
