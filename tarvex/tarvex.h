@@ -61,6 +61,7 @@
 #include "tarvex/http/header.h"
 #include "tarvex/http/html_escape.h"
 #include "tarvex/http/http_date.h"
+#include "tarvex/http/http_svc.h"
 #include "tarvex/http/method.h"
 #include "tarvex/http/request.h"
 #include "tarvex/http/request_handler.h"

@@ -88,4 +88,13 @@ bool FieldList::IsNamed(const Entry& entry, std::string_view name) const {
    return entry.name.length == name.size() && Ascii_EqualIgnoringCase(Text(entry.name), name);
 }
 
+void FieldList::AppendLines(std::string& out) const {
+   for (const Entry& entry : _entries) {
+      out += Text(entry.name);
+      out += ": ";
+      out += Text(entry.value);
+      out += "\r\n";
+   }
+}
+
 }  // namespace Tarvex::Http

@@ -34,6 +34,8 @@ public:
    void GetAll(FieldMap& out) const;
    void Set(std::string_view name, std::string_view value);
    bool Remove(std::string_view name);
+   // Each as "name: value" with CR LF.
+   void AppendLines(std::string& out) const;
 
 private:
    struct Span {

@@ -60,6 +60,10 @@ void Header::AddCookie(Cookie* cookie) {
    }
 }
 
+void Header::RemoveCookies(const std::string& name) {
+   std::erase_if(_cookies, [&](const Ref<Cookie>& cookie) { return cookie->GetName() == name; });
+}
+
 bool Header::IsConnectionKeepAlive() const {
    std::string value;
    return !_fields.Get("Connection", value) || value != "close";

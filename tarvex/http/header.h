@@ -28,6 +28,9 @@ public:
    // Ignores null.
    void AddCookie(Cookie* cookie);
    const std::vector<Ref<Cookie>>& GetCookies() const { return _cookies; }
+   void RemoveCookies(const std::string& name);
+   // The fields as lines of a head.
+   void AppendFields(std::string& out) const { _fields.AppendLines(out); }
 
    // False only when the field "Connection" is exactly "close".
    bool IsConnectionKeepAlive() const;

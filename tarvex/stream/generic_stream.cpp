@@ -304,16 +304,46 @@ std::string GenericStream::ToString() const {
    return object ? object->ToString() : "(null)";
 }
 
-bool HasInput(Stream* stream) {
+namespace {
+
+// Null for a stream of another kind, and for one that was never opened.
+Ref<StreamIoObject> GetIoObject(Stream* stream) {
    const auto* const own = dynamic_cast<GenericStream*>(stream);
-   const Ref<StreamIoObject> object = own ? own->GetIoObject() : nullptr;
+   return own ? own->GetIoObject() : nullptr;
+}
+
+int32_t ToTransferCount(size_t moved, const boost::system::error_code& error) {
+   return moved > 0                                  ? static_cast<int32_t>(moved)
+          : error == boost::asio::error::would_block ? 0
+                                                     : -1;
+}
+
+}  // namespace
+
+bool HasInput(Stream* stream) {
+   const Ref<StreamIoObject> object = GetIoObject(stream);
    return object && object->HasInput();
 }
 
+int32_t TryRead(Stream* stream, char* buffer, int32_t length) {
+   const Ref<StreamIoObject> object = GetIoObject(stream);
+   boost::system::error_code error;
+   return object ? ToTransferCount(
+                         object->TryReadSome({buffer, static_cast<size_t>(length)}, error), error)
+                 : -1;
+}
+
+int32_t TryWrite(Stream* stream, const char* data, int32_t length) {
+   const Ref<StreamIoObject> object = GetIoObject(stream);
+   boost::system::error_code error;
+   return object ? ToTransferCount(object->TryWriteSome({data, static_cast<size_t>(length)}, error),
+                                   error)
+                 : -1;
+}
+
 bool EndSending(Stream* stream) {
-   const auto* const own = dynamic_cast<GenericStream*>(stream);
-   const Ref<StreamIoObject> object = own ? own->GetIoObject() : nullptr;
-   error_code error = boost::asio::error::bad_descriptor;
+   const Ref<StreamIoObject> object = GetIoObject(stream);
+   boost::system::error_code error = boost::asio::error::bad_descriptor;
    if (object) {
       object->EndSending(error);
    }

@@ -10,6 +10,11 @@ namespace Tarvex::System {
 // connection that should be idle, true means that it is of no more use. Does not wait, and consumes
 // nothing.
 bool HasInput(Stream* stream);
+// What goes without waiting: the number of bytes moved, 0 when that is none, -1 when only an
+// ordinary operation can say more: at the end of the stream, after an error, and for foreign
+// streams. For a direction in which nothing is pending.
+int32_t TryRead(Stream* stream, char* buffer, int32_t length);
+int32_t TryWrite(Stream* stream, const char* data, int32_t length);
 // Lets the peer read to the end of what was written, and still answer. No write may be pending or
 // follow. False when the stream cannot: it is closed, broken, or of a kind without it.
 bool EndSending(Stream* stream);

@@ -1,0 +1,336 @@
+#include "tarvex/http/http_connection.h"
+
+#include "tarvex/core/thread_pool.h"
+#include "tarvex/core/utf.h"
+#include "tarvex/http/exceptions.h"
+#include "tarvex/http/http_svc_impl.h"
+#include "tarvex/http/response_impl.h"
+#include "tarvex/stream/stream_control.h"
+
+namespace Tarvex::Http {
+
+using Service::Logger;
+using Service::LogTo;
+using System::Stream;
+
+namespace {
+
+constexpr char kReadingRequest[] = "Timed out reading HTTP request.";
+constexpr char kBetweenRequests[] = "Timed out reading between HTTP requests.";
+
+constexpr uint64_t kMostDiscarded = 65'536;
+// What is read from a client that still sends when its connection ends, and how long.
+constexpr uint64_t kMostBeforeClose = 262'144;
+constexpr int64_t kLongestBeforeClose = 5'000'000;
+
+// For what nobody wants to know.
+constexpr int32_t kScratchSize = 16'384;
+thread_local char scratch[kScratchSize];
+
+}  // namespace
+
+HttpConnection::HttpConnection(HttpSvcImpl* service, Stream* stream)
+      : _service(service),
+        _config(service->GetSharedConfig()),
+        _logger(service->GetConnectionLogger()),
+        _stream(stream) {}
+
+void HttpConnection::SetReadTimeout(int64_t timeout, Logger::LogLevel level, const char* phase) {
+   if (timeout != _readTimeout || phase != _readPhase) {
+      _readTimeout = timeout;
+      _readPhase = phase;
+      _stream->SetReadTimeout(timeout, level, phase);
+   }
+}
+
+void HttpConnection::SetWriteTimeout(bool isAuthenticated) {
+   const int64_t timeout =
+         isAuthenticated ? _config->authenticatedWriteTimeout : _config->writeTimeout;
+   if (timeout != _writeTimeout) {
+      _writeTimeout = timeout;
+      _stream->SetWriteTimeout(timeout, Logger::kWarning, "Timed out writing HTTP response.");
+   }
+}
+
+void HttpConnection::Start() {
+   SetReadTimeout(_config->readTimeout, Logger::kWarning, "HTTP client never sent a request.");
+   _stream->SetWriteTimeout(_config->writeTimeout, Logger::kWarning,
+                            "Timed out sending HTTP response.");
+   WaitForRequest();
+}
+
+void HttpConnection::WaitForRequest() {
+   const Ref<HttpConnection> self(this);
+   if (!_input.IsEmpty()) {
+      // The client did not wait for the answer. A work item of its own, so that it takes its turn.
+      System::GetThreadPoolOrApps()->GetIoQueue()->Post([self] { self->OnReadable(nullptr); });
+      return;
+   }
+   _input.Release();
+   _stream->AsyncRead(nullptr, 0, [self](Stream*, Exception* exception, int32_t) {
+      self->OnReadable(exception);
+   });
+}
+
+void HttpConnection::OnReadable(Exception* exception) {
+   if (exception) {
+      LogTo(_logger.Get(), Logger::kError, "Failed to read request; stream: %1, error: %2",
+            static_cast<const Object*>(_stream.Get()), exception);
+      return;
+   }
+   _headStart = std::chrono::steady_clock::now();
+   _head.emplace(_input);
+   if (_input.IsEmpty() || !TryHead()) {
+      ReadHead();
+   }
+}
+
+// The time-out is one for the whole head: a client that sends a byte now and then would otherwise
+// hold the connection for days.
+void HttpConnection::ReadHead() {
+   for (;;) {
+      _input.Prepare();
+      const auto room = static_cast<int32_t>(_input.GetRoomSize());
+      const int32_t count = System::TryRead(_stream.Get(), _input.GetRoom(), room);
+      if (count <= 0) {
+         const auto elapsed = std::chrono::duration_cast<std::chrono::microseconds>(
+                                    std::chrono::steady_clock::now() - _headStart)
+                                    .count();
+         const int64_t timeout = GetReadTimeout();
+         if (timeout >= 0 && elapsed > timeout) {
+            LogTo(_logger.Get(), Logger::kWarning, kReadingRequest);
+            _stream->Close();
+            return;
+         }
+         if (count == 0) {
+            SetReadTimeout(timeout < 0 ? timeout : timeout - elapsed, Logger::kWarning,
+                           kReadingRequest);
+         }
+         const Ref<HttpConnection> self(this);
+         _stream->AsyncRead(_input.GetRoom(), room,
+                            [self](Stream*, Exception* exception, int32_t read) {
+                               self->OnHeadRead(exception, read);
+                            });
+         return;
+      }
+      _input.Add(static_cast<size_t>(count));
+      if (TryHead()) {
+         return;
+      }
+   }
+}
+
+void HttpConnection::OnHeadRead(Exception* exception, int32_t count) {
+   const uint64_t length = _input.GetData().size();
+   if (exception || (count == 0 && length > 0)) {
+      const Exception closed(
+            ASPrint("The HTTP client closed the stream prematurely after %1 bytes.", length));
+      LogTo(_logger.Get(), Logger::kVerbose, "Failed to read header on stream %1: %2",
+            static_cast<const Object*>(_stream.Get()), exception ? exception : &closed);
+   }
+   if (exception || count == 0) {
+      _stream->Close();
+      return;
+   }
+   _input.Add(static_cast<size_t>(count));
+   if (!TryHead()) {
+      ReadHead();
+   }
+}
+
+bool HttpConnection::TryHead() {
+   RequestHeader head;
+   try {
+      if (!_head->TryRead(head)) {
+         return false;
+      }
+      Answer(std::move(head), nullptr);
+   } catch (Exception& fault) {
+      Answer(std::move(head), &fault);
+   }
+   return true;
+}
+
+void HttpConnection::Answer(RequestHeader head, Exception* fault) {
+   std::string connection, agent;
+   const bool hasConnection = head.GetField("Connection", connection);
+   const bool hasAgent = head.GetField("User-Agent", agent);
+   const ClientTraits traits =
+         ComputeClientTraits(head.GetVersion(), hasConnection ? &connection : nullptr,
+                             hasAgent ? &agent : nullptr, *_config);
+   const auto request =
+         MakeRef<RequestImpl>(_stream.Get(), std::move(head), std::exchange(_input, {}));
+   if (!fault && (request->IsChunked() || request->GetContentLength() > 0)) {
+      SetReadTimeout(GetReadTimeout(), Logger::kWarning, kReadingRequest);
+   }
+   // From here on all may go on elsewhere: neither is touched once a handler has them.
+   const Ref<Response> response = MakeRef<ResponseImpl>(this, request.Get(), traits);
+   try {
+      if (!fault) {
+         Dispatch(request.Get(), response);
+         return;
+      }
+      request->Fail();
+      if (dynamic_cast<NotSupportedException*>(fault)) {
+         LogTo(_logger.Get(), Logger::kWarning, "HTTP parser failed: %1", fault);
+         response->SendStatus(ResponseCode::NotImplemented);
+      } else {
+         response->SendError(ResponseCode::BadRequest, fault->what());
+      }
+   } catch (const Exception& exception) {
+      LogTo(_logger.Get(), Logger::kError, "Ill-formed header on stream %1: %2",
+            static_cast<const Object*>(_stream.Get()), &exception);
+      response->Close();
+   } catch (const std::exception& exception) {
+      LogTo(_logger.Get(), Logger::kError, "Ill-formed header on stream %1: %2",
+            static_cast<const Object*>(_stream.Get()), exception.what());
+      response->Close();
+   }
+}
+
+void HttpConnection::Dispatch(RequestImpl* request, const Ref<Response>& response) {
+   const std::shared_ptr<const HttpRoutes> routes = _service->GetRoutes();
+   if (!routes) {
+      LogTo(_logger.Get(), Logger::kVerbose, "Ignored pending request. State: %1", "not-ready");
+      response->Close();
+      return;
+   }
+   const std::string target = request->GetURI();
+   if (!System::IsValidUTF8(target)) {
+      response->SendError(ResponseCode::BadRequest, "Invalid UTF-8");
+      return;
+   }
+   for (const auto& [name, value] : _config->responseHeaders) {
+      response->SetField(name, value);
+   }
+   const Ref<RequestHandler> handler = routes->Find(target);
+   if (!handler) {
+      response->SendStatus(ResponseCode::NotFound);
+      return;
+   }
+   const auto refuse = [&](const char* reason) {
+      LogTo(_logger.Get(), Logger::kWarning, reason);
+      response->SendStatus(ResponseCode::NotImplemented);
+   };
+   switch (request->GetMethod()) {
+      case HTTP_METHOD_GET:
+         return handler->HandleGet(request, response.Get());
+      case HTTP_METHOD_HEAD:
+         return handler->HandleHead(request, response.Get());
+      case HTTP_METHOD_POST:
+         return handler->HandlePost(request, response.Get());
+      case HTTP_METHOD_PUT:
+         return handler->HandlePut(request, response.Get());
+      case HTTP_METHOD_DELETE:
+         return handler->HandleDelete(request, response.Get());
+      case HTTP_METHOD_OPTIONS:
+      case HTTP_METHOD_PATCH: {
+         const bool isPatch = request->GetMethod() == HTTP_METHOD_PATCH;
+         auto* const extended = dynamic_cast<RequestHandlerEx*>(handler.Get());
+         if (!extended) {
+            return refuse(isPatch ? "PATCH method not supported with this Request Handler."
+                                  : "OPTIONS method not supported with this Request Handler.");
+         }
+         return isPatch ? extended->HandlePatch(request, response.Get())
+                        : extended->HandleOptions(request, response.Get());
+      }
+      default:
+         return refuse("Unknown method in HTTP parser");
+   }
+}
+
+void HttpConnection::Abandon() {
+   _stream->Close();
+}
+
+void HttpConnection::ResponseCompleted(RequestImpl* request, bool close, bool isAuthenticated) {
+   _isAuthenticated = _isAuthenticated || isAuthenticated;
+   RequestBody* const body = request->TakeBody();
+   if (close || !body) {
+      CloseAfterAnswer(body && body->IsComplete());
+   } else {
+      SetReadTimeout(GetReadTimeout(), Logger::kTrivia, kBetweenRequests);
+      Discard(Ref<RequestImpl>(request), body, kMostDiscarded);
+   }
+}
+
+void HttpConnection::Discard(const Ref<RequestImpl>& request, RequestBody* body, uint64_t budget) {
+   try {
+      while (!body->IsComplete()) {
+         const size_t taken = body->Take(scratch, kScratchSize);
+         budget -= std::min<uint64_t>(taken, budget);
+         if (budget == 0) {
+            CloseAfterAnswer(false);
+            return;
+         }
+         if (taken > 0 || body->IsComplete()) {
+            continue;
+         }
+         // Through the buffer, also data: what comes behind them is the next request.
+         InputBuffer& input = body->GetInput();
+         input.Prepare();
+         const auto room = static_cast<int32_t>(input.GetRoomSize());
+         const int32_t count = System::TryRead(_stream.Get(), input.GetRoom(), room);
+         if (count > 0) {
+            input.Add(static_cast<size_t>(count));
+            continue;
+         }
+         const Ref<HttpConnection> self(this);
+         _stream->AsyncRead(
+               input.GetRoom(), room,
+               [self, request, body, budget](Stream*, Exception* exception, int32_t read) {
+                  if (exception || read == 0) {
+                     self->_stream->Close();
+                     return;
+                  }
+                  body->GetInput().Add(static_cast<size_t>(read));
+                  self->Discard(request, body, budget);
+               });
+         return;
+      }
+   } catch (const Exception&) {
+      CloseAfterAnswer(false);  // the framing is broken
+      return;
+   }
+   _input = std::exchange(body->GetInput(), {});
+   WaitForRequest();
+}
+
+void HttpConnection::CloseAfterAnswer(bool isInputRead) {
+   if ((isInputRead && !System::HasInput(_stream.Get())) || !System::EndSending(_stream.Get())) {
+      _stream->Close();
+      return;
+   }
+   Ref<System::ScheduledItem> limit;
+   const Ref<HttpConnection> self(this);
+   System::GetThreadPoolOrApps()->ScheduleIoAfter(
+         [self](System::ScheduledItem*) { self->_stream->Close(); }, kLongestBeforeClose, limit);
+   ReadUntilClosed(limit, kMostBeforeClose);
+}
+
+void HttpConnection::ReadUntilClosed(const Ref<System::ScheduledItem>& limit, uint64_t budget) {
+   for (;;) {
+      const int32_t count = System::TryRead(_stream.Get(), scratch, kScratchSize);
+      if (count < 0 || static_cast<uint64_t>(count) >= budget) {
+         limit->Cancel();
+         _stream->Close();
+         return;
+      }
+      if (count == 0) {
+         const Ref<HttpConnection> self(this);
+         _stream->AsyncRead(nullptr, 0,
+                            [self, limit, budget](Stream*, Exception* exception, int32_t) {
+                               if (exception) {
+                                  limit->Cancel();
+                                  self->_stream->Close();
+                               } else {
+                                  self->ReadUntilClosed(limit, budget);
+                               }
+                            });
+         return;
+      }
+      budget -= static_cast<uint64_t>(count);
+   }
+}
+
+}  // namespace Tarvex::Http
