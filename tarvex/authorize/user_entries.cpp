@@ -1,0 +1,124 @@
+#include "tarvex/authorize/user_entries.h"
+
+#include <algorithm>
+
+namespace Tarvex::Authorize {
+
+const Ref<EntityAccess>* FindInheritedAccess(const UserEntries& entries,
+                                             const std::vector<std::string>& path) {
+   for (const std::string& id : path) {
+      const auto entry = entries.find(id);
+      if (entry != entries.end() && entry->second.propagated->HasRoles()) {
+         return &entry->second.propagated;
+      }
+   }
+   return nullptr;
+}
+
+namespace {
+
+bool InheritsRights(const UserEntries& entries, const EntityPath& path) {
+   const auto allows = [&](const std::vector<std::string>& ids) {
+      const Ref<EntityAccess>* const access = FindInheritedAccess(entries, ids);
+      return access && (*access)->any();
+   };
+   return !path.primaryPath.empty() && (allows(path.primaryPath) || allows(path.secondaryPath));
+}
+
+class ViewMarks {
+public:
+   ViewMarks(const UserEntries& entries, AppModelProvider& model)
+         : _entries(entries), _model(model) {}
+
+   EntityIds Find() {
+      std::vector<EntityPath> paths;
+      for (const auto& [id, entry] : _entries) {
+         if (entry.AllowsAnything()) {
+            paths.push_back({id, {}, {}});
+         }
+      }
+      if (!paths.empty()) {
+         _model.GetEntityPaths(true, paths);
+         FindInheriting(paths);
+      }
+      for (const EntityPath& path : paths) {
+         const bool primary = MarkPath(path.primaryPath);
+         const bool secondary = MarkPath(path.secondaryPath);
+         // Rights that begin only below the entity need a way through it.
+         if (_entries.at(path.entityId).direct->none() &&
+             (path.primaryPath.empty() || primary || secondary)) {
+            _marks.insert(path.entityId);
+         }
+      }
+      return std::move(_marks);
+   }
+
+private:
+   // Calls the function for the ancestors up to the first with rights, which has a way of its own.
+   template <typename Function>
+   void ForEachOnWay(const std::vector<std::string>& path, Function function) const {
+      for (const std::string& id : path) {
+         const auto entry = _entries.find(id);
+         if (entry != _entries.end() && entry->second.AllowsAnything()) {
+            return;
+         }
+         function(id, entry != _entries.end());
+      }
+   }
+
+   // An ancestor without permissions of its own may inherit, also by another way than this one.
+   void FindInheriting(const std::vector<EntityPath>& paths) {
+      const bool passesDown = std::any_of(_entries.begin(), _entries.end(), [](const auto& entry) {
+         return entry.second.propagated->any();
+      });
+      if (!passesDown) {
+         return;
+      }
+      EntityIds ids;
+      for (const EntityPath& path : paths) {
+         for (const auto* way : {&path.primaryPath, &path.secondaryPath}) {
+            ForEachOnWay(*way, [&](const std::string& id, bool hasEntry) {
+               if (!hasEntry) {
+                  ids.insert(id);
+               }
+            });
+         }
+      }
+      std::vector<EntityPath> asked;
+      for (const std::string& id : ids) {
+         asked.push_back({id, {}, {}});
+      }
+      if (!asked.empty()) {
+         _model.GetEntityPaths(true, asked);
+      }
+      for (const EntityPath& path : asked) {
+         if (InheritsRights(_entries, path)) {
+            _inheriting.insert(path.entityId);
+         }
+      }
+   }
+
+   bool MarkPath(const std::vector<std::string>& path) {
+      bool marked = false;
+      ForEachOnWay(path, [&](const std::string& id, bool) {
+         if (!_inheriting.contains(id)) {
+            _marks.insert(id);
+            marked = true;
+         }
+      });
+      return marked;
+   }
+
+   const UserEntries& _entries;
+   AppModelProvider& _model;
+   EntityIds _inheriting;
+   EntityIds _marks;
+};
+
+}  // namespace
+
+EntityIds MarkAncestorsForView(const UserEntries& entries, AppModelProvider& model) {
+   return ViewMarks(entries, model).Find();
+}
+
+}  // namespace Tarvex::Authorize
