@@ -23,7 +23,6 @@ bool GroupACE::Resolve(UserEvaluation& evaluation, GroupInfo& known) {
          known.result = UserValidationResult::kResolved;
       } catch (const AuthUserUnresolvedException&) {
          known.result = UserValidationResult::kUnresolved;
-         evaluation.isComplete = false;
       } catch (const AuthUserNotFoundException&) {
          known.result = UserValidationResult::kNotFound;
       }
@@ -37,26 +36,27 @@ bool GroupACE::Resolve(UserEvaluation& evaluation, GroupInfo& known) {
    return true;
 }
 
-bool GroupACE::Matches(UserEvaluation& evaluation) {
+Match GroupACE::Matches(UserEvaluation& evaluation) {
    if (_lookupFailed) {
-      return false;
+      return Match::kNo;
    }
    GroupInfo& known = evaluation.groups[principal];
    if (unresolved && !Resolve(evaluation, known)) {
-      return false;
+      return _lookupFailed ? Match::kNo : Match::kUnknown;
    }
-   if (!known.hasUser) {
-      known.hasUser = false;
+   if (!known.match) {
       try {
-         known.hasUser = evaluation.directory.IsGroupMember(_groupInfo.Get(), evaluation.user,
-                                                            evaluation.token);
+         known.match = evaluation.directory.IsGroupMember(_groupInfo.Get(), evaluation.user,
+                                                          evaluation.token)
+                             ? Match::kYes
+                             : Match::kNo;
       } catch (const AuthUserException& exception) {
-         evaluation.isComplete = false;
+         known.match = Match::kUnknown;
          LogTo(evaluation.logger, Logger::kError,
                "[ACL] Failed to determine group membership for %1", exception.user);
       }
    }
-   return *known.hasUser;
+   return *known.match;
 }
 
 Ref<ACE> MakeACE(int32_t id, const std::string& principal, bool isGroup, Ref<Role> role,

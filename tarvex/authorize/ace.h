@@ -12,11 +12,14 @@
 
 namespace Tarvex::Authorize {
 
+// Whether a permission applies to a user. Unknown: its group could not be asked.
+enum class Match { kNo, kYes, kUnknown };
+
 // What one pass over many lists has learned of a group, so that the directory is asked once.
 struct GroupInfo {
    UserValidationResult::Result result = UserValidationResult::kNotValidated;
    Ref<UserInfo> info;
-   std::optional<bool> hasUser;
+   std::optional<Match> match;
 };
 using GroupInfoCache = std::unordered_map<std::string, GroupInfo>;
 
@@ -28,7 +31,6 @@ struct UserEvaluation {
    System::AuthTokenHelper* token;
    GroupInfoCache groups{};
    std::unordered_set<std::string> matchedGroups{};
-   bool isComplete = true;  // false once a group could not be asked
 };
 
 // A permission of one principal. Only what a group permission knows of its group ever changes,
@@ -36,8 +38,7 @@ struct UserEvaluation {
 class ACE : public ObjectImpl {
 public:
    virtual bool IsUser() const = 0;
-   // Whether it applies to the user.
-   virtual bool Matches(UserEvaluation& evaluation) = 0;
+   virtual Match Matches(UserEvaluation& evaluation) = 0;
    virtual Ref<ACE> With(Ref<Role> role, bool propagate) const = 0;
 
    const int32_t id;
@@ -61,8 +62,9 @@ public:
          : ACE(id, name, unresolved, std::move(role), propagate) {}
 
    bool IsUser() const override { return true; }
-   bool Matches(UserEvaluation& evaluation) override {
-      return evaluation.directory.IsUserEqual(principal, evaluation.user);
+   Match Matches(UserEvaluation& evaluation) override {
+      return evaluation.directory.IsUserEqual(principal, evaluation.user) ? Match::kYes
+                                                                          : Match::kNo;
    }
    Ref<ACE> With(Ref<Role> role, bool propagate) const override;
 };
@@ -76,7 +78,7 @@ public:
 
    bool IsUser() const override { return false; }
    // Asks for the group if that has not succeeded yet.
-   bool Matches(UserEvaluation& evaluation) override;
+   Match Matches(UserEvaluation& evaluation) override;
    Ref<ACE> With(Ref<Role> role, bool propagate) const override;
 
 private:

@@ -86,25 +86,27 @@ void ACL::RemoveEntry(const AccessControlEntry* entry) {
 
 // Users come first: a permission of the user's own hides those of groups on this entity, and what
 // it passes down hides what they pass down.
-bool ACL::Evaluate(UserEvaluation& evaluation, Ref<EntityAccess>& direct,
-                   Ref<EntityAccess>& propagated) const {
-   Ref<EntityAccess> here;
-   Ref<EntityAccess> below;
+bool ACL::Evaluate(UserEvaluation& evaluation, UserDataEntry& entry) const {
    bool userMatched = false;
-   for (const Ref<AccessControlEntry>& entry : _entries) {
-      ACE& ace = *entry->GetFirst();
-      if (!ace.Matches(evaluation)) {
+   for (const Ref<AccessControlEntry>& principal : _entries) {
+      ACE& ace = *principal->GetFirst();
+      const Match match = ace.Matches(evaluation);
+      if (match == Match::kNo) {
          continue;
       }
-      if (!here) {
-         here = new EntityAccess;
-         below = new EntityAccess;
+      if (!entry.direct) {
+         entry.direct = new EntityAccess;
+         entry.propagated = new EntityAccess;
+      }
+      if (match == Match::kUnknown) {
+         entry.AddUnknown(ace.role->privileges, ace.propagate);
+         continue;
       }
       if (!userMatched) {
-         here->AddRole(*ace.role);
+         entry.direct->AddRole(*ace.role);
       }
       if (ace.propagate) {
-         below->AddRole(*ace.role);
+         entry.propagated->AddRole(*ace.role);
       }
       if (!ace.IsUser()) {
          evaluation.matchedGroups.insert(ace.principal);
@@ -112,12 +114,7 @@ bool ACL::Evaluate(UserEvaluation& evaluation, Ref<EntityAccess>& direct,
          break;
       }
    }
-   if (!here) {
-      return false;
-   }
-   direct = here;
-   propagated = below;
-   return true;
+   return entry.direct != nullptr;
 }
 
 Ref<ACEData> MakeACEData(const ACL& list, const ACE& ace, bool secondary) {

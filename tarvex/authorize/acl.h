@@ -7,6 +7,7 @@
 
 #include "tarvex/authorize/ace.h"
 #include "tarvex/authorize/host_interfaces.h"
+#include "tarvex/authorize/user_entries.h"
 
 namespace Tarvex::Authorize {
 
@@ -87,10 +88,8 @@ public:
    void ReplaceACE(int32_t id, Ref<ACE> ace);
    void RemoveEntry(const AccessControlEntry* entry);
 
-   // What the list gives a user: on the entity, and on what lies below it. False, with nothing
-   // set, when no permission applies to the user.
-   bool Evaluate(UserEvaluation& evaluation, Ref<EntityAccess>& direct,
-                 Ref<EntityAccess>& propagated) const;
+   // What the list gives a user. False when no permission applies to the user, or could.
+   bool Evaluate(UserEvaluation& evaluation, UserDataEntry& entry) const;
 
    // Calls function(entry, permission, isSecondary) for each permission, in order.
    template <typename Function>

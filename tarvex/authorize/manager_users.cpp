@@ -163,12 +163,12 @@ UserRights AuthorizeManager::BuildUserEntries(const UserData& data) {
    UserRights rights;
    for (const auto& [id, list] : _acls) {
       UserDataEntry entry;
-      if (list->Evaluate(evaluation, entry.direct, entry.propagated)) {
+      if (list->Evaluate(evaluation, entry)) {
          rights.entries.emplace(id, std::move(entry));
       }
    }
    rights.matchedGroups = std::move(evaluation.matchedGroups);
-   rights.isComplete = evaluation.isComplete;
+   rights.isComplete = SettleUnknown(rights.entries);
    return rights;
 }
 

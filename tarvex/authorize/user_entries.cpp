@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "tarvex/authorize/roles.h"
+
 namespace Tarvex::Authorize {
 
 const Ref<EntityAccess>* FindInheritedAccess(const UserEntries& entries,
@@ -13,6 +15,30 @@ const Ref<EntityAccess>* FindInheritedAccess(const UserEntries& entries,
       }
    }
    return nullptr;
+}
+
+bool SettleUnknown(UserEntries& entries) {
+   PrivSet passedDown;
+   for (const auto& [id, entry] : entries) {
+      passedDown |= *entry.propagated;
+   }
+   const auto noAccess = MakeRef<EntityAccess>(Role(kNoAccessRole, true, "NoAccess", {}));
+   const auto settle = [&](Ref<EntityAccess>& access, const std::optional<PrivSet>& unknown) {
+      if (unknown && !access->HasRoles() && (passedDown & ~*unknown).any()) {
+         access = noAccess;
+      }
+   };
+   bool isComplete = true;
+   for (auto place = entries.begin(); place != entries.end();) {
+      UserDataEntry& entry = place->second;
+      isComplete = isComplete && !entry.unknownHere;
+      settle(entry.direct, entry.unknownHere);
+      settle(entry.propagated, entry.unknownBelow);
+      // Without a permission on the entity, what comes from above counts there.
+      const bool isEmpty = !entry.direct->HasRoles() && !entry.propagated->HasRoles();
+      place = isEmpty ? entries.erase(place) : std::next(place);
+   }
+   return isComplete;
 }
 
 namespace {

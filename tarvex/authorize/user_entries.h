@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -14,12 +15,27 @@ namespace Tarvex::Authorize {
 struct UserDataEntry {
    bool AllowsAnything() const { return direct->any() || propagated->any(); }
 
+   // Notes the permission of a group that could not be asked whether it has the user.
+   void AddUnknown(const PrivSet& privileges, bool propagate) {
+      unknownHere = unknownHere.value_or(privileges) & privileges;
+      if (propagate) {
+         unknownBelow = unknownBelow.value_or(privileges) & privileges;
+      }
+   }
+
    Ref<EntityAccess> direct;      // on the entity itself
    Ref<EntityAccess> propagated;  // on what lies below it
+   // What all unknown permissions grant.
+   std::optional<PrivSet> unknownHere;
+   std::optional<PrivSet> unknownBelow;
 };
 
 using UserEntries = std::unordered_map<std::string, UserDataEntry>;
 using EntityIds = std::unordered_set<std::string>;
+
+// A permission that nobody can tell about may be one that hides greater rights from above, up to a
+// NoAccess. Where it could, nothing passes. Returns whether there were no such permissions.
+bool SettleUnknown(UserEntries& entries);
 
 // What the nearest entity of the path that passes access down gives; null when none does. An access
 // that allows nothing counts, too: it shuts out what is farther away.

@@ -55,8 +55,7 @@ public:
       return a == b || (a.find('\\') != std::string::npos &&
                         StringUtil::ToUpper(a) == StringUtil::ToUpper(b));
    }
-   bool IsGroupMember(UserInfo* group, const std::string& user,
-                      System::AuthTokenHelper*) override {
+   bool IsGroupMember(UserInfo* group, const std::string& user, System::AuthTokenHelper*) override {
       if (isDown) {
          throw AuthUserException(user);
       }
@@ -142,8 +141,8 @@ public:
    }
    bool ModifyRole(RoleData* role, const std::list<std::string>& privileges) override {
       return !isOpen && Change("modify role", [&] {
-                stored.roles[role->id] = {role->name, privileges};
-             });
+         stored.roles[role->id] = {role->name, privileges};
+      });
    }
    bool DeleteRole(int32_t id) override {
       return isOpen && Change("delete role", [&] { _changed.roles.erase(id); });
@@ -288,9 +287,8 @@ public:
       removed.clear();
       Helper helper;
       helper.removed = &removed;
-      const bool started =
-            AuthorizeManager::Init(directory.Get(), storage.Get(), model.Get(),
-                                   Service::GetDefaultLoggerSafe(), helper);
+      const bool started = AuthorizeManager::Init(directory.Get(), storage.Get(), model.Get(),
+                                                  Service::GetDefaultLoggerSafe(), helper);
       AuthorizeManager::GetInstance(manager);
       return started;
    }
