@@ -115,12 +115,15 @@ private:
          return std::find(way.begin(), way.end(), entity) != way.end();
       };
       const Place& place = Tree().at(entity);
-      return (!Of(Below(entity)).empty() &&
-              (entity == "root" || HasGapAbove(place.parent) || HasGapAbove(place.secondParent))) ||
-             std::any_of(Tree().begin(), Tree().end(), [&](const auto& other) {
-                return AllowsAnything(other.first) &&
-                       (contains(other.second.parent) || contains(other.second.secondParent));
-             });
+      // Where rights begin just below, the permissions on the entity itself are respected, unless
+      // the user needs a way to it, too.
+      if (!Of(Below(entity)).empty()) {
+         return entity == "root" || HasGapAbove(place.parent) || HasGapAbove(place.secondParent);
+      }
+      return std::any_of(Tree().begin(), Tree().end(), [&](const auto& other) {
+         return AllowsAnything(other.first) &&
+                (contains(other.second.parent) || contains(other.second.secondParent));
+      });
    }
 
    Privileges Effective(const std::string& entity) const {

@@ -126,8 +126,9 @@ private:
 
    bool MarkPath(const std::vector<std::string>& path) {
       bool marked = false;
-      ForEachOnWay(path, [&](const std::string& id, bool) {
-         if (!_inheriting.contains(id)) {
+      ForEachOnWay(path, [&](const std::string& id, bool hasEntry) {
+         // An entity with unknown permissions may be one with rights, which would end this way.
+         if (!_inheriting.contains(id) && !(hasEntry && _entries.at(id).unknownHere)) {
             _marks.insert(id);
             marked = true;
          }
