@@ -270,7 +270,8 @@ private:
 // A started manager with all that belongs to it.
 class Host {
 public:
-   Host() {
+   explicit Host(Ref<Directory> users = Ref<Directory>(new Directory))
+         : directory(std::move(users)) {
       directory->users = {"admin", "alice", "bob"};
       directory->groups = {{"staff", {"alice", "bob"}}, {"guests", {"bob"}}};
    }
@@ -317,7 +318,7 @@ public:
             id, entity, user, directory->groups.contains(user), role, propagate, secondary);
    }
 
-   const Ref<Directory> directory{new Directory};
+   const Ref<Directory> directory;
    const Ref<Storage> storage{new Storage};
    const Ref<Model> model{new Model};
    Ref<AuthorizeManager> manager;
