@@ -1,0 +1,337 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <list>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "tarvex/authorize/host_interfaces.h"
+#include "tarvex/authorize/role.h"
+#include "tarvex/authorize/user_data.h"
+#include "tarvex/authorize/user_directory.h"
+#include "tarvex/core/lockable_impl.h"
+#include "tarvex/core/logger.h"
+#include "tarvex/platform/mutex.h"
+#include "tarvex/session/session.h"
+
+namespace Tarvex::Authorize {
+
+class ACE;
+class ACL;
+class AccessControlEntry;
+class Roles;
+class StorageTransaction;
+class UserCache;
+struct Principals;
+
+// Take what the manager lists, one call for each item, while it holds its lock: they must not
+// change anything through it.
+class TARVEX_API PrivilegeResult {
+public:
+   virtual void AddPrivilege(const std::string& id, bool checkParent, const std::string& group,
+                             const std::string& name) = 0;
+
+protected:
+   ~PrivilegeResult() = default;
+};
+
+class TARVEX_API RoleResult {
+public:
+   virtual void AddRole(int32_t id, const std::string& name, bool system,
+                        const std::list<std::string>& privilegeIds) = 0;
+
+protected:
+   ~RoleResult() = default;
+};
+
+class TARVEX_API ACEResult {
+public:
+   // The entity is valid during the call.
+   virtual void Add(int32_t aceId, AuthEntity* entity, const std::string& principal, bool isGroup,
+                    int32_t roleId, bool propagate) = 0;
+
+protected:
+   ~ACEResult() = default;
+};
+
+// Says who may do what, and where: a session has the privileges that the roles of its user and the
+// user's groups hold on an entity.
+//
+// A user's own permission on an entity hides those of groups there. Permissions on an entity hide
+// those above it; where there are none, the nearest that propagate decide, on both ways of an
+// entity that hangs in two places. On the way to entities where it has rights, a user can view.
+//
+// Any thread may call the manager. Changes are in the storage when they return, and every later
+// answer knows them. A change that fails has changed nothing, except that an exception of the
+// host's own notifications comes after it. Failures are exceptions of the family in
+// auth_exception.h.
+class TARVEX_API AuthorizeManager : public System::RWLockableObjectImpl {
+public:
+   // Loads what is stored, deletes permissions that no longer fit, and makes sure that somebody may
+   // do everything. False when that failed: the reason is logged and the host should not go on.
+   // Takes references on all but the helper.
+   static bool Init(UserDirectory* directory, StorageProvider* storage, AppModelProvider* model,
+                    Service::Logger* logger, StartupHelper& helper);
+   // Null before Init and after Shutdown.
+   static void GetInstance(Ref<AuthorizeManager>& instance);
+   static void GetUserDirectory(Ref<UserDirectory>& directory);
+   static void GetStorageProvider(Ref<StorageProvider>& storage);
+   static void GetAppModelProvider(Ref<AppModelProvider>& model);
+   // Releases all of them when the storage has finished.
+   static void Shutdown();
+
+   // --- Questions ---
+   // A null session may do everything, and everybody has "System.Anonymous". An unknown privilege
+   // is an AuthPrivilegeNotFoundException.
+
+   // Whether the session has the privilege anywhere.
+   bool HasPrivilege(Session* session, const std::string& privilegeId);
+   bool HasEntityPrivilege(Session* session, AuthEntity* entity, const std::string& privilegeId) {
+      return HasEntityPrivilege(session, entity, privilegeId, false);
+   }
+   // `skipParentCheck`: the privilege need not be held on the parent, even if it asks for that.
+   bool HasEntityPrivilege(Session* session, AuthEntity* entity, const std::string& privilegeId,
+                           bool skipParentCheck);
+   // For a user who is connected; false for others.
+   bool HasEntityPrivilege(const std::string& userName, AuthEntity* entity,
+                           const std::string& privilegeId);
+   bool HasEntityPrivilege(UserData* data, AuthEntity* entity, const std::string& privilegeId) {
+      return HasEntityPrivilegeInt(data, entity, privilegeId, false);
+   }
+   // Stops at the first that fails; `passed` is how many came before it. Where nothing needs to be
+   // checked it stays as it is.
+   bool HasEntityPrivilegeList(Session* session,
+                               const std::vector<std::pair<Ref<AuthEntity>, std::string>>& checks,
+                               int32_t& passed);
+   // Whether the session sees the root entity.
+   bool HasRootAccess(Session* session) const;
+   // Appends.
+   void GetEntityPrivileges(Session* session, AuthEntity* entity,
+                            std::list<std::string>& privilegeIds);
+   void GetEntityRoles(Session* session, AuthEntity* entity, std::list<int32_t>& roleIds);
+   // The index in a PrivSet.
+   int32_t PrivIdToIndex(const std::string& privilegeId);
+   // Empty for a session that has no user or is closed.
+   std::string GetUser(Session* session) const;
+   // Returns whether the session may do everything; then it has no data.
+   bool GetUserData(Session* session, Ref<UserData>& data) const;
+   std::string GetCurrentUser() const;
+
+   // --- Privileges and roles ---
+   // A session can give and take only what it holds itself on the root.
+
+   void AddPrivileges(const std::list<PrivilegeDef>& privileges, bool ignoreExisting);
+   // Returns whether any was new.
+   bool AddPrivilegesToStorage(const std::list<PrivilegeDef>& privileges);
+   void RemovePrivileges(const std::list<PrivilegeDef>& privileges);
+   void GetPrivilege(const std::string& id, std::string& group, std::string& name);
+   void GetPrivileges(PrivilegeResult& result);
+   void CreateRole(const std::string& name, const PrivSet& privileges, int32_t& roleId);
+   // A system role is not stored, and only calls with `system` change it.
+   void CreateRoleWithId(const std::string& name, const PrivSet& privileges, int32_t roleId,
+                         bool system);
+   // Adds to the set what every role has.
+   void ModifyRole(int32_t roleId, const std::string& name, PrivSet& privileges, bool system,
+                   bool failOnDuplicateName);
+   // With the permissions that grant it. Those of a system role stay.
+   void RemoveRole(int32_t roleId, bool failIfUsed, bool system);
+   void MoveRolePermissions(int32_t fromId, int32_t toId);
+   // A role with exactly these privileges, which is not stored if it is new. Returns whether it is.
+   bool FindOrCreateEphemeralRole(const std::string& prefix, const PrivSet& privileges,
+                                  int32_t& roleId);
+   void GetRole(int32_t roleId, std::string& name, bool& system,
+                std::list<std::string>& privilegeIds);
+   void GetRoles(RoleResult& result);
+   static bool IsPrivilegeAllowedForNoCryptoAdminRole(const std::string& group,
+                                                      const std::string& id);
+
+   // --- Connections ---
+
+   // Gives the session to a user who has logged on; a `root` session may do everything. Returns
+   // whether it sees the root entity. InvalidStateException for a closed session.
+   bool AddConnection(Session* session, const std::string& userName,
+                      Ref<System::AuthTokenHelper> token, bool root);
+   void RemoveConnection(Session* session) const;
+   // Null for a user who is not connected.
+   void GetAuthToken(const std::string& userName, Ref<System::AuthTokenHelper>& token);
+   // A random name for a user whom only this process knows. False when it could not be made; the
+   // caller may try again.
+   bool CreateInternalUser(const std::string& prefix, std::string& name);
+   static bool ValidateInternalUser(const std::string& name);
+   void InvalidateInternalUser(const std::string& name);
+   void ClearUserCaches();
+   void TrimUserCaches(const std::vector<std::string>& entityIds);
+   // 0 is no bound.
+   void UpdateMaxUserCacheEntries(uint64_t maxEntries);
+
+   // --- Permissions ---
+   // The root has room for two permissions of one principal, a primary and a secondary one. No
+   // change may leave the system without a full administrator: a principal with a propagating Admin
+   // on the root and no other permission.
+
+   // `validate`: the directory must know the principal, and the current session must hold what it
+   // grants, below the entity as well if the permission propagates. Without it only an internal
+   // user, or anybody's secondary permission, is accepted.
+   void CreateACE(AuthEntity* entity, const std::string& principal, bool isGroup, int32_t roleId,
+                  bool propagate, bool validate, bool secondary);
+   void CreateACE(AuthEntity* entity, const std::string& principal, bool isGroup, int32_t roleId,
+                  bool propagate, bool validate) {
+      CreateACE(entity, principal, isGroup, roleId, propagate, validate, false);
+   }
+   void CreateACE(AuthEntity* entity, const std::string& principal, bool isGroup, int32_t roleId,
+                  bool propagate) {
+      CreateACE(entity, principal, isGroup, roleId, propagate, true, false);
+   }
+   void ModifyACE(AuthEntity* entity, const std::string& principal, bool isGroup, int32_t roleId,
+                  bool propagate, bool secondary);
+   void ModifyACE(AuthEntity* entity, const std::string& principal, bool isGroup, int32_t roleId,
+                  bool propagate) {
+      ModifyACE(entity, principal, isGroup, roleId, propagate, false);
+   }
+   void RemoveACE(AuthEntity* entity, const std::string& principal, bool isGroup, bool secondary);
+   void RemoveACE(AuthEntity* entity, const std::string& principal, bool isGroup) {
+      RemoveACE(entity, principal, isGroup, false);
+   }
+   // The primary permission. `resolved`: anything but kNotValidated says that the name is the
+   // directory's own.
+   void GetACE(AuthEntity* entity, const std::string& principal, bool isGroup,
+               UserValidationResult::Result resolved, int32_t& roleId, bool& propagate,
+               std::string& roleName, bool& secondary);
+   void GetACE(AuthEntity* entity, const std::string& principal, bool isGroup, int32_t& roleId,
+               bool& propagate, std::string& roleName, bool& secondary) {
+      GetACE(entity, principal, isGroup, UserValidationResult::kNotValidated, roleId, propagate,
+             roleName, secondary);
+   }
+   // For an entity that is gone. Asks nobody's leave.
+   void RemoveAssociatedACL(const std::string& entityId);
+   // To be called after entities have moved in the host's tree, with whatever moved.
+   void NotifyEntityMove(const std::vector<std::string>& entityIds);
+
+   void GetACEs(ACEResult& result) { GetACEs(false, result); }
+   void GetACEs(bool excludeSecondary, ACEResult& result);
+   // With `includeInherited`, also those above that reach the entity. `excludeSecondary` means the
+   // entity's own.
+   void GetACEs(AuthEntity* entity, bool includeInherited, bool excludeSecondary,
+                ACEResult& result);
+   void GetACEs(AuthEntity* entity, bool includeInherited, ACEResult& result) {
+      GetACEs(entity, includeInherited, false, result);
+   }
+   void GetACEsByRole(int32_t roleId, ACEResult& result);
+   // Removes the permissions of principals that the directory no longer has, and reports them. What
+   // it cannot ask about stays.
+   void ValidateACEs(ACEResult& result);
+
+protected:
+   ~AuthorizeManager() override;
+
+private:
+   using ACLMap = std::map<std::string, Ref<ACL>>;
+   class ACLChanges;
+   class WriteHolderUnlessHeld;
+   struct Collection;
+   struct Removed;
+   using Verdicts = std::map<std::pair<bool, std::string>, bool>;
+
+   AuthorizeManager(Ref<UserDirectory> directory, Ref<StorageProvider> storage,
+                    Ref<AppModelProvider> model, Ref<Service::Logger> logger,
+                    uint64_t maxEntityCache);
+
+   // Start-up.
+   void LoadRoles();
+   void LoadAndValidatePermissions(StartupHelper& helper);
+   void LoadACE(const ACEData& record, StartupHelper& helper) TARVEX_REQUIRES(this);
+   void DropStoredACE(int32_t id);
+   void CreateDefaultACE() TARVEX_REQUIRES(this);
+   void StoreDefaultACE(const std::string& principal, bool isGroup) TARVEX_REQUIRES(this);
+
+   // Questions.
+   bool HasEntityPrivilegeInt(UserData* data, AuthEntity* entity, const std::string& privilegeId,
+                              bool skipParentCheck);
+   bool ComputeEntityPrivilege(const UserData& data, const std::string& entityId,
+                               const std::string& privilegeId, bool checkParent);
+   bool EvaluateEntityAccess(const UserData& data, const std::string& entityId,
+                             Ref<EntityAccess>& access);
+   EntityPath GetEntityPath(const std::string& entityId) const;
+   Ref<Privilege> FindPrivilegeOrThrow(const std::string& privilegeId) const
+         TARVEX_REQUIRES_SHARED(this);
+
+   // Roles.
+   Ref<Role> FindRoleOrThrow(int32_t roleId) const TARVEX_REQUIRES_SHARED(this);
+   Ref<Role> FindChangeableRole(int32_t roleId, bool system) const TARVEX_REQUIRES_SHARED(this);
+   void AddRoleInt(StorageTransaction& transaction, const std::string& name,
+                   const PrivSet& privileges, int32_t& roleId, bool system) TARVEX_REQUIRES(this);
+   // Gives all permissions of one role another, in the storage as well if there is one.
+   void ReassignRole(int32_t fromId, const Ref<Role>& to, StorageProvider* storage,
+                     ACLChanges& changes, Principals& affected) TARVEX_REQUIRES_SHARED(this);
+   // NoPermissionException unless the current session holds some privileges on the entity, and some
+   // on all that lies below it.
+   void CheckCallerHolds(const std::string& entityId, const PrivSet& here, const PrivSet& below)
+         TARVEX_REQUIRES(this);
+   void CheckCallerHoldsRole(const std::string& entityId, const Role& role, bool propagate)
+         TARVEX_REQUIRES(this);
+   void LogMissingPrivileges(const std::string& entityId, const std::list<std::string>& ids) const;
+   std::string GetRootId() const;
+
+   // Users. Refreshing them is the last step of a change, and does not fail: a user whose rights
+   // cannot be found out has none.
+   void Apply(ACLChanges& changes) TARVEX_REQUIRES(this);
+   void RefreshAffectedUsers(const Principals& principals, bool privilegesChanged)
+         TARVEX_REQUIRES(this);
+   void RefreshAllUsers(bool privilegesChanged) TARVEX_REQUIRES(this);
+   void RefreshUsers(const std::set<std::string>& users, bool privilegesChanged)
+         TARVEX_REQUIRES(this);
+   void Refresh(UserData& data) TARVEX_REQUIRES(this);
+   UserRights BuildUserEntries(const UserData& data) TARVEX_REQUIRES(this);
+   void RebuildViewMarks(UserData& data) TARVEX_REQUIRES(this);
+   Ref<UserData> ConnectUser(const std::string& userName, Ref<System::AuthTokenHelper> token)
+         TARVEX_REQUIRES(this);
+   bool IsKnownDirectoryUser(const std::string& name) const;
+
+   // Permissions.
+   std::string NormalizeUserName(const std::string& name, bool isGroup) const;
+   Ref<UserValidationResult> ValidatePrincipal(const std::string& principal, bool isGroup) const;
+   // What is checked before a permission is made; returns its role.
+   Ref<Role> ValidateNewACE(AuthEntity& entity, int32_t roleId, const std::string& principal,
+                            bool isGroup, bool secondary, bool checkMinimumAdmin)
+         TARVEX_REQUIRES(this);
+   Ref<Role> FindGrantableRole(int32_t roleId) const TARVEX_REQUIRES_SHARED(this);
+   // Whether there is a full administrator other than the principal, which may be null.
+   bool HasFullAdministrator(const std::string* principal, bool isGroup) const
+         TARVEX_REQUIRES_SHARED(this);
+   bool IsLastFullAdmin(const std::string& principal, bool isGroup) const
+         TARVEX_REQUIRES_SHARED(this);
+   AccessControlEntry* FindACEEntry(const std::string& entityId, const std::string& principal,
+                                    bool isGroup, bool secondary) const
+         TARVEX_REQUIRES_SHARED(this);
+   AccessControlEntry* FindACEEntryOrThrow(const std::string& entityId,
+                                           const std::string& principal, bool isGroup,
+                                           bool secondary) const TARVEX_REQUIRES_SHARED(this);
+   // Commits, puts the changed list in place and refreshes those whom the permission concerns.
+   void FinishChange(StorageTransaction& transaction, const Ref<ACL>& changed, const ACE& ace)
+         TARVEX_REQUIRES(this);
+   void ValidatePrincipals(const Ref<ACL>& list, Verdicts& verdicts, std::list<Removed>& removed)
+         TARVEX_REQUIRES(this);
+   std::optional<bool> IsInvalid(const AccessControlEntry& entry, Verdicts& verdicts) const;
+   void Collect(const ACL& list, const Collection& collection) const;
+
+   const Ref<UserDirectory> _directory;
+   const Ref<StorageProvider> _storage;
+   const Ref<AppModelProvider> _model;
+   const Ref<Service::Logger> _logger;
+   const Ref<Roles> _roles;  // its tables are guarded by this lock, too
+   const Ref<UserCache> _userCache;
+   Platform::Mutex _storageMutex;  // one AddPrivilegesToStorage at a time; taken before this lock
+   ACLMap _acls TARVEX_GUARDED_BY(this);
+   // Counts changes of what rights follow from. A host that is asked for paths may make one.
+   uint64_t _changes TARVEX_GUARDED_BY(this) = 0;
+   // How often entities have moved. Paths are asked for without a lock, and used only if this is
+   // the same before and after.
+   std::atomic<uint64_t> _moves{0};
+};
+
+}  // namespace Tarvex::Authorize

@@ -1,0 +1,310 @@
+#include <cstdlib>
+#include <memory>
+#include <numeric>
+
+#include "tarvex/authorize/manager_parts.h"
+#include "tarvex/lib/digest/random.h"
+#include "tarvex/lib/string/base64.h"
+#include "tarvex/logging/log_exception.h"
+
+// Connected users, and their rights after a change.
+namespace Tarvex::Authorize {
+
+using Platform::MutexLock;
+
+// --- Connections ---
+
+bool AuthorizeManager::AddConnection(Session* session, const std::string& userName,
+                                     Ref<System::AuthTokenHelper> token, bool root) {
+   Ref<UserData> data;
+   Ref<AuthorizeSessionObject> object;
+   {
+      const WriteHolder lock(this);
+      if (!root) {
+         data = ConnectUser(userName, std::move(token));
+      }
+      object = new AuthorizeSessionObject(*session, userName, root, _userCache, data);
+   }
+   session->SetAuthData(object.Get());
+   return root || data->HasViewOnRoot();
+}
+
+Ref<UserData> AuthorizeManager::ConnectUser(const std::string& userName,
+                                            Ref<System::AuthTokenHelper> token) {
+   Ref<UserData> data;
+   if (!_userCache->FindUserData(userName, data)) {
+      data = new UserData(userName, std::move(token), _userCache->GetMaxEntityCache());
+      Refresh(*data);
+      return data;
+   }
+   const bool isFirstToken = token && !data->GetToken();
+   if (IsTokenPreferred(token.Get(), data->GetToken().Get())) {
+      data->SetToken(std::move(token));
+   }
+   if (isFirstToken || !data->GetRights().isComplete) {
+      Refresh(*data);
+   }
+   return data;
+}
+
+void AuthorizeManager::RemoveConnection(Session* session) const {
+   Ref<SessionAuthData> data;
+   session->GetAuthData(data);
+   if (data) {
+      data->SessionClosed();
+   }
+}
+
+void AuthorizeManager::GetAuthToken(const std::string& userName,
+                                    Ref<System::AuthTokenHelper>& token) {
+   const ReadHolder lock(this);
+   Ref<UserData> data;
+   token = _userCache->FindUserData(userName, data) ? data->GetToken() : nullptr;
+}
+
+// An answer that is being computed now may rest on what the host wants forgotten.
+void AuthorizeManager::ClearUserCaches() {
+   const WriteHolder lock(this);
+   ++_moves;
+   for (const UserCache::User& user : _userCache->GetUsers()) {
+      user.data->GetCache().Clear();
+   }
+}
+
+void AuthorizeManager::TrimUserCaches(const std::vector<std::string>& entityIds) {
+   const WriteHolder lock(this);
+   ++_moves;
+   for (const UserCache::User& user : _userCache->GetUsers()) {
+      user.data->GetCache().RemoveCachedAccess(entityIds);
+   }
+}
+
+void AuthorizeManager::UpdateMaxUserCacheEntries(uint64_t maxEntries) {
+   const WriteHolder lock(this);
+   _userCache->SetMaxEntityCache(maxEntries);
+}
+
+// --- Internal users ---
+
+namespace {
+
+// They outlive the manager: a name that was handed out stays known.
+struct InternalUsers {
+   Platform::Mutex mutex;
+   std::set<std::string> names TARVEX_GUARDED_BY(mutex);
+};
+
+InternalUsers& GetInternalUsers() {
+   static auto* const users = new InternalUsers;
+   return *users;
+}
+
+}  // namespace
+
+bool AuthorizeManager::IsKnownDirectoryUser(const std::string& name) const {
+   try {
+      Ref<UserInfo> info;
+      _directory->GetUserInfo(name, false, info);
+      return true;
+   } catch (const AuthException&) {
+      return false;
+   }
+}
+
+bool AuthorizeManager::CreateInternalUser(const std::string& prefix, std::string& name) {
+   unsigned char random[12];
+   char* encoded = nullptr;
+   if (!RandomBytesWin32(sizeof random, random) ||
+       !Base64_EncodeAlloc(random, sizeof random, &encoded)) {
+      return false;
+   }
+   const std::unique_ptr<char, decltype(&free)> owner(encoded, &free);
+   const std::string text = prefix + encoded;
+   const int64_t check =
+         std::accumulate(text.begin(), text.end(), int64_t{0},
+                         [](int64_t sum, char c) { return sum + static_cast<signed char>(c); });
+   name = text + "-" + std::to_string(check);
+   if (IsKnownDirectoryUser(name)) {
+      return false;
+   }
+   InternalUsers& users = GetInternalUsers();
+   const MutexLock lock(users.mutex);
+   return users.names.insert(name).second;
+}
+
+bool AuthorizeManager::ValidateInternalUser(const std::string& name) {
+   InternalUsers& users = GetInternalUsers();
+   const MutexLock lock(users.mutex);
+   return users.names.contains(name);
+}
+
+void AuthorizeManager::InvalidateInternalUser(const std::string& name) {
+   InternalUsers& users = GetInternalUsers();
+   const MutexLock lock(users.mutex);
+   users.names.erase(name);
+}
+
+// --- Rights after a change ---
+
+std::string AuthorizeManager::GetRootId() const {
+   Ref<AuthEntity> root;
+   _model->GetRootEntity(root);
+   return root ? root->GetId() : std::string();
+}
+
+void AuthorizeManager::Apply(ACLChanges& changes) {
+   ++_changes;
+   changes.Apply(_acls);
+}
+
+UserRights AuthorizeManager::BuildUserEntries(const UserData& data) {
+   LogTo(_logger.Get(), Logger::kInfo, "[Auth]: User %1", data.GetUser());
+   UserEvaluation evaluation{*_directory, _logger.Get(), data.GetUser(), data.GetToken().Get()};
+   UserRights rights;
+   for (const auto& [id, list] : _acls) {
+      UserDataEntry entry;
+      if (list->Evaluate(evaluation, entry)) {
+         rights.entries.emplace(id, std::move(entry));
+      }
+   }
+   rights.matchedGroups = std::move(evaluation.matchedGroups);
+   rights.isComplete = SettleUnknown(rights.entries);
+   return rights;
+}
+
+// The old rights go first, and the new ones are made aside: a part of them may lack a NoAccess. The
+// host, when it is asked for the tree, may change roles; then it all begins again.
+void AuthorizeManager::Refresh(UserData& data) {
+   data.Drop();
+   for (;;) {
+      const uint64_t changes = _changes;
+      UserRights rights = BuildUserEntries(data);
+      rights.viewMarks = MarkAncestorsForView(rights.entries, *_model);
+      const std::string rootId = GetRootId();
+      if (changes == _changes) {
+         data.SetRights(std::move(rights), rootId);
+         return;
+      }
+   }
+}
+
+void AuthorizeManager::RebuildViewMarks(UserData& data) {
+   for (;;) {
+      const uint64_t changes = _changes;
+      const UserEntries entries = data.GetRights().entries;
+      EntityIds marks = MarkAncestorsForView(entries, *_model);
+      const std::string rootId = GetRootId();
+      if (changes == _changes) {
+         data.SetViewMarks(std::move(marks), rootId);
+         return;
+      }
+   }
+}
+
+void AuthorizeManager::RefreshAffectedUsers(const Principals& principals, bool privilegesChanged) {
+   if (principals.users.empty() && principals.groups.empty()) {
+      return;
+   }
+   GroupInfoCache groups;
+   const auto isInGroup = [&](const UserData& data, const std::string& group) {
+      if (data.GetRights().matchedGroups.contains(group)) {
+         return true;
+      }
+      try {
+         Ref<UserInfo>& info = groups[group].info;
+         if (!info) {
+            _directory->GetUserInfo(group, true, info);
+         }
+         return _directory->IsGroupMember(info.Get(), data.GetUser(), data.GetToken().Get());
+      } catch (const AuthUserNotFoundException&) {
+         return false;
+      } catch (const AuthUserException&) {
+         return false;
+      }
+   };
+   const auto isAffected = [&](const UserData& data) {
+      return std::any_of(principals.users.begin(), principals.users.end(),
+                         [&](const std::string& user) {
+                            return user == data.GetUser() ||
+                                   _directory->IsUserEqual(user, data.GetUser());
+                         }) ||
+             std::any_of(principals.groups.begin(), principals.groups.end(),
+                         [&](const std::string& group) { return isInGroup(data, group); });
+   };
+   std::set<std::string> affected;
+   try {
+      for (const UserCache::User& user : _userCache->GetUsers()) {
+         if (isAffected(*user.data)) {
+            affected.insert(user.data->GetUser());
+         }
+      }
+   } catch (const std::exception&) {
+      // Nobody can say who is in the group, so it may be anybody.
+      RefreshAllUsers(privilegesChanged);
+      return;
+   }
+   RefreshUsers(affected, privilegesChanged);
+}
+
+void AuthorizeManager::RefreshAllUsers(bool privilegesChanged) {
+   std::set<std::string> all;
+   for (const UserCache::User& user : _userCache->GetUsers()) {
+      all.insert(user.data->GetUser());
+   }
+   RefreshUsers(all, privilegesChanged);
+}
+
+void AuthorizeManager::RefreshUsers(const std::set<std::string>& users, bool privilegesChanged) {
+   if (users.empty()) {
+      return;
+   }
+   for (const UserCache::User& user : _userCache->GetUsers()) {
+      if (!users.contains(user.data->GetUser())) {
+         continue;
+      }
+      try {
+         Refresh(*user.data);
+      } catch (const std::exception& exception) {
+         LogTo(_logger.Get(), Logger::kWarning,
+               "[Authorize] Failed to recalculate permissions for user session %1: %2",
+               user.sessionId, exception.what());
+      }
+   }
+   try {
+      _model->OnEffectiveRoleChanges(users, privilegesChanged);
+   } catch (const std::exception& exception) {
+      LogTo(_logger.Get(), Logger::kWarning,
+            "[Authorize] Failed to notify effective role changes: %1", exception.what());
+   }
+}
+
+void AuthorizeManager::NotifyEntityMove(const std::vector<std::string>& entityIds) {
+   const WriteHolder lock(this);
+   ++_moves;
+   const std::vector<UserCache::User> users = _userCache->GetUsers();
+   std::set<std::string> affected;
+   for (const UserCache::User& user : users) {
+      if (std::any_of(entityIds.begin(), entityIds.end(), [&](const std::string& id) {
+             return user.data->GetEntryAccess(id) != nullptr;
+          })) {
+         affected.insert(user.data->GetUser());
+      }
+      user.data->SetViewMarks({}, "");
+   }
+   std::exception_ptr failure;
+   for (const UserCache::User& user : users) {
+      try {
+         RebuildViewMarks(*user.data);
+      } catch (...) {
+         failure = std::current_exception();
+      }
+   }
+   if (!affected.empty()) {
+      _model->OnEffectiveRoleChanges(affected, false);
+   }
+   if (failure) {
+      std::rethrow_exception(failure);
+   }
+}
+
+}  // namespace Tarvex::Authorize

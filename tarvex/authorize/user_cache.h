@@ -1,0 +1,90 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "tarvex/authorize/user_data.h"
+#include "tarvex/platform/mutex.h"
+#include "tarvex/session/session.h"
+
+namespace Tarvex::Authorize {
+
+class AuthorizeSessionObject;
+
+// The connected users. A user is here while it has a session. Its lock is the innermost one, so
+// that a session can end while the manager waits for a slow directory.
+class UserCache : public ObjectImpl {
+public:
+   struct User {
+      Ref<UserData> data;
+      std::string sessionId;  // of one of its sessions; a text, since the session may be gone
+   };
+
+   explicit UserCache(uint64_t maxEntityCache) : _maxEntityCache(maxEntityCache) {}
+
+   // By the exact name.
+   bool FindUserData(const std::string& user, Ref<UserData>& data) const;
+   std::vector<User> GetUsers() const;
+   uint64_t GetMaxEntityCache() const { return _maxEntityCache; }
+   // For all users, and those to come.
+   void SetMaxEntityCache(uint64_t maxEntityCache);
+
+private:
+   friend class AuthorizeSessionObject;
+
+   struct Connected {
+      Ref<UserData> data;
+      std::map<const AuthorizeSessionObject*, std::string> sessionIds;
+   };
+
+   void Add(const AuthorizeSessionObject* session, const std::string& sessionId,
+            const Ref<UserData>& data);
+   void Remove(const AuthorizeSessionObject* session, UserData& data);
+
+   mutable Platform::Mutex _mutex;
+   std::map<std::string, Connected> _users TARVEX_GUARDED_BY(_mutex);
+   std::atomic<uint64_t> _maxEntityCache;
+};
+
+// What a session has of the authorization. Once it is closed it grants nothing.
+class AuthorizeSessionObject final : public SessionAuthData, public ObjectImpl {
+public:
+   // A session with root access has no data: it may do everything.
+   AuthorizeSessionObject(Session& session, const std::string& user, bool root,
+                          Ref<UserCache> userCache, Ref<UserData> userData);
+   ~AuthorizeSessionObject() override { SessionClosed(); }
+
+   std::string GetUserName() override { return _closed ? std::string() : _user; }
+   void SessionClosed() override;
+   void GetStats(PerfCounter::LwStatsBuilder&) override {}
+
+   bool IsRoot() const { return _root && !_closed; }
+   // Lives as long as this object.
+   UserData* GetUserData() const { return _closed ? nullptr : _userData.Get(); }
+
+private:
+   const std::string _user;
+   const bool _root;
+   const Ref<UserCache> _userCache;
+   const Ref<UserData> _userData;
+   std::atomic<bool> _closed{false};
+};
+
+// A session's authorization for the time of one question. Touches nothing that sessions share.
+class SessionAccess {
+public:
+   explicit SessionAccess(Session* session);
+
+   bool IsRoot() const { return _object && _object->IsRoot(); }
+   UserData* GetUserData() const { return _object ? _object->GetUserData() : nullptr; }
+   std::string GetUserName() const { return _object ? _object->GetUserName() : std::string(); }
+
+private:
+   Ref<SessionAuthData> _data;
+   AuthorizeSessionObject* _object = nullptr;  // null when the session has data of another kind
+};
+
+}  // namespace Tarvex::Authorize

@@ -1,0 +1,107 @@
+#include "tarvex/authorize/user_data.h"
+
+#include <algorithm>
+
+#include "tarvex/authorize/roles.h"
+
+namespace Tarvex::Authorize {
+
+namespace {
+
+// What two ways together give. A role that has been removed meanwhile no longer counts.
+Ref<EntityAccess> Unite(const EntityAccess& a, const EntityAccess& b, const Roles& roles) {
+   const auto both = MakeRef<EntityAccess>();
+   for (const EntityAccess* access : {&a, &b}) {
+      for (const int32_t id : access->roleIds) {
+         Ref<Role> role;
+         if (roles.FindRole(id, role)) {
+            both->AddRole(*role);
+         }
+      }
+   }
+   return both;
+}
+
+bool Inherit(const UserEntries& entries, const EntityPath& path, const Roles& roles,
+             Ref<EntityAccess>& access) {
+   const Ref<EntityAccess>* const primary = FindInheritedAccess(entries, path.primaryPath);
+   const Ref<EntityAccess>* const secondary = FindInheritedAccess(entries, path.secondaryPath);
+   access = primary ? *primary : Roles::GetEmptyAccess();
+   if (secondary) {
+      access = Unite(*access, **secondary, roles);
+   }
+   return primary || secondary;
+}
+
+}  // namespace
+
+void UserData::Drop() {
+   _rights = {};
+   _viewOnRoot = false;
+   _cache->Clear();
+}
+
+void UserData::SetRights(UserRights rights, const std::string& rootId) {
+   _rights = std::move(rights);
+   UpdateViewOnRoot(rootId);
+   _cache->Clear();
+}
+
+void UserData::SetViewMarks(EntityIds marks, const std::string& rootId) {
+   _rights.viewMarks = std::move(marks);
+   UpdateViewOnRoot(rootId);
+   _cache->Clear();
+}
+
+void UserData::UpdateViewOnRoot(const std::string& rootId) {
+   const Ref<EntityAccess>* const access = GetEntryAccess(rootId);
+   constexpr int32_t kViewIndex = 1;
+   _viewOnRoot = access && (*access)->test(kViewIndex);
+}
+
+const Ref<EntityAccess>* UserData::GetEntryAccess(const std::string& entityId) const {
+   if (_rights.viewMarks.contains(entityId)) {
+      return &Roles::GetViewAccess();
+   }
+   const auto entry = _rights.entries.find(entityId);
+   return entry == _rights.entries.end() ? nullptr : &entry->second.direct;
+}
+
+bool UserData::HasPrivilegeOnAnyEntity(int32_t index) const {
+   return (!_rights.viewMarks.empty() && Roles::GetViewAccess()->test(index)) ||
+          std::any_of(_rights.entries.begin(), _rights.entries.end(), [&](const auto& entry) {
+             return entry.second.direct->test(index) || entry.second.propagated->test(index);
+          });
+}
+
+bool UserData::ComputeEntityAccess(const EntityPath& path, const Roles& roles,
+                                   Ref<EntityAccess>& access) const {
+   if (_cache->GetCachedAccess(path.entityId, access)) {
+      return true;
+   }
+   bool found = true;
+   if (const Ref<EntityAccess>* const own = GetEntryAccess(path.entityId)) {
+      access = *own;
+   } else if (path.primaryPath.empty()) {
+      return false;
+   } else {
+      found = Inherit(_rights.entries, path, roles, access);
+   }
+   _cache->CacheAccess(path.entityId, access);
+   return found;
+}
+
+Ref<EntityAccess> UserData::ComputePropagatedAccess(const EntityPath& path,
+                                                    const Roles& roles) const {
+   const auto entry = _rights.entries.find(path.entityId);
+   if (entry != _rights.entries.end() && entry->second.propagated->HasRoles()) {
+      return entry->second.propagated;
+   }
+   Ref<EntityAccess> access = Roles::GetEmptyAccess();
+   if (!path.primaryPath.empty()) {
+      Inherit(_rights.entries, path, roles, access);
+   }
+   return access;
+}
+
+}  // namespace Tarvex::Authorize
