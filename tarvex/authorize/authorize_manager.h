@@ -12,7 +12,6 @@
 
 #include "tarvex/authorize/host_interfaces.h"
 #include "tarvex/authorize/role.h"
-#include "tarvex/authorize/user_data.h"
 #include "tarvex/authorize/user_directory.h"
 #include "tarvex/core/lockable_impl.h"
 #include "tarvex/core/logger.h"
@@ -27,6 +26,8 @@ class AccessControlEntry;
 class Roles;
 class StorageTransaction;
 class UserCache;
+class UserData;
+struct UserRights;
 struct Principals;
 
 // Take what the manager lists, one call for each item, while it holds its lock: they must not

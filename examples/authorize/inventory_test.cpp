@@ -1,0 +1,99 @@
+#include "inventory.h"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <filesystem>
+
+#include "account_directory.h"
+#include "commands.h"
+
+namespace {
+
+class InventoryTest : public testing::Test {
+protected:
+   InventoryTest() { _folder = mkdtemp(_folder.data()); }
+   ~InventoryTest() override { std::filesystem::remove_all(_folder); }
+
+   std::string File() const { return _folder + "/inventory.db"; }
+   std::unique_ptr<Commands> Start() const {
+      return std::make_unique<Commands>(Tarvex::MakeRef<Inventory>(File()),
+                                        Tarvex::MakeRef<AccountDirectory>());
+   }
+
+   std::string _folder = testing::TempDir() + "inventory.XXXXXX";
+};
+
+using Dialogue = std::vector<std::pair<std::string, std::string>>;
+
+void Expect(Commands& commands, const Dialogue& dialogue) {
+   for (const auto& [command, answer] : dialogue) {
+      EXPECT_EQ(commands.Run(command), answer) << command;
+   }
+}
+
+}  // namespace
+
+TEST_F(InventoryTest, AnswersFromItsFileAfterARestart) {
+   const Dialogue rights{
+         {"connect s daemon", "welcome daemon"},   {"check s web Service.Restart", "yes"},
+         {"check s mail Service.Restart", "no"},   {"check s mail System.View", "no"},
+         {"check s inventory System.View", "yes"}, {"roles web", "daemon Operator+, root Admin+"}};
+   auto commands = Start();
+   Expect(*commands, {{"connect s daemon", "welcome daemon"},
+                      {"check s web Service.Restart", "no"},
+                      {"grant rack1 daemon Operator propagate", "granted"}});
+   Expect(*commands, rights);
+   commands.reset();
+   commands = Start();
+   Expect(*commands, rights);
+   Expect(*commands, {{"move web mail", "moved"},
+                      {"move mail web", "refused"},
+                      {"check s web Service.Restart", "yes"},
+                      {"revoke rack1 daemon", "revoked"},
+                      {"check s web Service.Restart", "no"},
+                      {"revoke inventory root", "refused: nobody else may do everything"},
+                      {"disconnect s", "goodbye"},
+                      {"check s web Service.Restart", "refused: no session s"}});
+}
+
+TEST_F(InventoryTest, GivesTheRightsOfGroups) {
+   const auto commands = Start();
+   Expect(*commands, {{"connect s daemon", "welcome daemon"},
+                      {"grant services nogroup Operator propagate", "granted"},
+                      {"check s web Service.Restart", "no"},
+                      {"connect n nobody", "welcome nobody"},
+                      {"check n web Service.Restart", "yes"},
+                      {"roles services", "nogroup (group) Operator+, root Admin+"}});
+}
+
+TEST_F(InventoryTest, RefusesChangesAndKeepsAnsweringWhileTheFileIsLocked) {
+   const auto commands = Start();
+   Expect(*commands, {{"connect s daemon", "welcome daemon"},
+                      {"grant services daemon Operator propagate", "granted"}});
+   Database other(File());
+   other.Run("BEGIN EXCLUSIVE");
+   Expect(*commands, {{"grant mail daemon NoAccess", "refused: the file cannot be changed"},
+                      {"revoke services daemon", "refused: the file cannot be changed"},
+                      {"move web machines", "refused"},
+                      {"check s web Service.Restart", "yes"},
+                      {"check s mail Service.Restart", "yes"}});
+   other.Run("COMMIT");
+   Expect(*commands,
+          {{"grant mail daemon NoAccess", "granted"}, {"check s mail Service.Restart", "no"}});
+}
+
+TEST_F(InventoryTest, DropsWhatSomebodySpoiled) {
+   Start();
+   Database(File()).Run(R"(
+      PRAGMA foreign_keys = OFF;
+      INSERT INTO permission VALUES (10, 'gone', 'daemon', 0, -1, 1, 0),
+         (11, 'web', 'daemon', 0, 77, 1, 0), (12, 'mail', 'daemon', 0, 1, 1, 0))");
+   const auto commands = Start();
+   Expect(*commands, {{"connect s daemon", "welcome daemon"},
+                      {"check s web Service.Restart", "no"},
+                      {"check s mail Service.Restart", "yes"}});
+   auto left = Database(File()).Query("SELECT group_concat(id) FROM permission WHERE id >= 10");
+   ASSERT_TRUE(left.Next());
+   EXPECT_EQ(left.Text(0), "12");
+}
