@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <memory>
 
+#include "tarvex/core/functor.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/core/system_factory.h"
@@ -155,7 +156,7 @@ public:
                     location.directory, error.what());
       }
       _file.handle = Platform::CreateNumberedFile(
-            native.c_str(), (location.baseName + kSeparator).c_str(), kExtension);
+            native.c_str(), (location.baseName + kSeparator).c_str(), kExtension, -1);
       return FileIO_IsValid(&_file);
    }
 
@@ -201,48 +202,34 @@ void WriteDump() {
 // The thread that writes a dump; 0 for none.
 constinit std::atomic<uint32_t> dumpingThread{0};
 
-// Writes a dump unless a thread is at it, and returns that one.
-uint32_t WriteDumpIfFree() {
-   uint32_t other = 0;
-   if (dumpingThread.compare_exchange_strong(other, Platform::ThreadId())) {
-      const std::unique_ptr<std::atomic<uint32_t>, void (*)(std::atomic<uint32_t>*)> release(
-            &dumpingThread, [](std::atomic<uint32_t>* thread) { *thread = 0; });
-      WriteDump();
-   }
-   return other;
-}
-
 }  // namespace
 
 void GenerateCoreDump() {
-   WriteDumpIfFree();
+   uint32_t none = 0;
+   if (dumpingThread.compare_exchange_strong(none, Platform::ThreadId())) {
+      const ScopeGuard release([] { dumpingThread = 0; });
+      WriteDump();
+   }
 }
 
-bool WritePanicDump() {
-   constexpr int32_t kLongestWaitSeconds = 60;
-   for (int32_t i = 0; i < kLongestWaitSeconds * 100; ++i) {
-      const uint32_t other = WriteDumpIfFree();
+void WaitForOtherDump() {
+   constexpr std::chrono::seconds kLongestWait{60};
+   constexpr std::chrono::milliseconds kPause{10};
+   for (auto waited = kPause.zero(); waited < kLongestWait; waited += kPause) {
+      const uint32_t other = dumpingThread;
       if (other == 0 || other == Platform::ThreadId()) {
-         return other == 0;
+         return;
       }
-      Platform::ExtendTimeLimit(GetPanicDumpPreparationTime());
-      Platform::Sleep(std::chrono::milliseconds(10));
-   }
-   return false;
-}
-
-void WriteEmergencyDump() {
-   const int32_t file = Platform::CreateNumberedFile(emergencyLocation.directory,
-                                                     emergencyLocation.prefix, kExtension);
-   if (file >= 0) {
-      Platform::WriteCoreFile(file);
+      Platform::ExtendTimeLimit(std::chrono::seconds(5));
+      Platform::Sleep(kPause);
    }
 }
 
-std::chrono::seconds GetPanicDumpPreparationTime() {
-   // The roller may compress the dump before this one.
-   return std::chrono::seconds(GetSettings().compression == CompressionType::kCompressOlder ? 60
-                                                                                            : 5);
+int32_t WritePanicDump() {
+   const int32_t file =
+         Platform::CreateNumberedFile(emergencyLocation.directory, emergencyLocation.prefix,
+                                      kExtension, GetSettings().maxFiles);
+   return file >= 0 && Platform::WriteCoreFile(file) ? 0 : Platform::GetLastError();
 }
 
 void SetErrorLocation(const std::string& baseName, const std::string& directory) {

@@ -1,6 +1,7 @@
 #include "tarvex/system/exit.h"
 
 #include <atomic>
+#include <charconv>
 #include <cstdio>
 #include <cstdlib>
 #include <iostream>
@@ -14,6 +15,7 @@
 #include "tarvex/lib/lock/mx_user.h"
 #include "tarvex/logging/log_output.h"
 #include "tarvex/logging/panic_log.h"
+#include "tarvex/platform/core_file.h"
 #include "tarvex/platform/descriptor_reserve.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/fault.h"
@@ -21,6 +23,7 @@
 #include "tarvex/platform/impersonation.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/platform/time_limit.h"
+#include "tarvex/system/backtrace_impl.h"
 #include "tarvex/system/fault_report.h"
 
 namespace Tarvex {
@@ -119,16 +122,11 @@ void Log(const Report& report) {
    Service::LogDefault(Logger::kPanic, "\n\nPanic: %1\nBacktrace:\n%2", report.message, backtrace);
 }
 
-void StopImpersonating() {
-   if (!Platform::StopImpersonating()) {
-      Service::LogDefault(Logger::kPanic, "RevertToSelf failed: %1", Platform::GetLastError());
-   }
-}
-
 // What a panic does, step by step, on the first thread that panics. Each step may get stuck or
 // crash, since the fault may have come inside an allocation, the log or whatever else the step
 // needs. Then the next one goes on from there: called by a signal when the step's time is over, or
-// by the panic that the step has run into.
+// by the panic that the step has run into. From the halt of the other threads to their release, no
+// step needs the heap or a lock, which one of them may hold.
 class PanicSequence {
 public:
    [[noreturn]] static void Start(const Report& report) {
@@ -139,7 +137,7 @@ public:
    [[noreturn]] static void GoOn() {
       while (sNext < std::size(kSteps)) {
          const Step& step = kSteps[sNext++];
-         Platform::SetTimeLimit(step.limit, OnTimeLimit);
+         Platform::SetTimeLimit(step.limit, GoOn);
          try {
             step.run();
          } catch (...) {
@@ -156,12 +154,7 @@ private:
       void (*run)();
       std::chrono::seconds limit;
    };
-   static const Step kSteps[6];
-
-   static void OnTimeLimit() {
-      sWasStuck = true;
-      GoOn();
-   }
+   static const Step kSteps[12];
 
    // The thread may be one that leaves them to the host, and so may others that fail meanwhile.
    static void TakeFaults() {
@@ -173,44 +166,140 @@ private:
    static void Prepare() {
       Platform::ReleaseDescriptorReserve();
       Announce(sReport);
-      StopImpersonating();
-      FlushOutput();
+      sFrameCount = Platform::UnwindFault(sFrames, static_cast<int32_t>(std::size(sFrames)));
+   }
+
+   static void StopImpersonating() {
+      if (!Platform::StopImpersonating()) {
+         LogLine(Logger::kPanic, "RevertToSelf failed: ", Platform::GetLastError());
+      }
+   }
+
+   // A class of the host's may have more to say. If that fails, the usual report follows.
+   static void LetExceptionTell() {
+      if (sReport.exception) {
+         sReport.exception->Dump();
+         sHasTold = true;
+         FlushOutput();
+      }
+   }
+
+   // Working on with broken memory, they would save and answer what is wrong.
+   static void HaltOthers() {
+      System::WaitForOtherDump();
+      Service::HoldLogInPanic();
+      Platform::StopOtherThreads();
+   }
+
+   static void Describe() { DescribeStack(true); }
+
+   // Large programs take long to search for names.
+   static void DescribeWithoutNames() {
+      if (!sIsDescribed) {
+         DescribeStack(false);
+      }
+   }
+
+   static void DescribeStack(bool withNames) {
+      Service::PanicRecord& record = Record();
+      char line[1024];
+      record.Begin(Logger::kPanic);
+      record.Append("\n\nPanic: ");
+      record.Append(sReport.message ? sReport.message : sReport.exception->what());
+      record.Append("\nBacktrace:\n");
+      System::FormatBacktraceBegin(line, sizeof line);
+      record.Append(line);
+      record.Append("\n");
+      for (int32_t i = 0; i < sFrameCount; ++i) {
+         System::FormatBacktraceFrame(i, sFrames[i], withNames, line, sizeof line);
+         record.Append(line);
+         record.Append("\n");
+      }
+      record.Append(System::kBacktraceEnd);
+      sIsDescribed = true;
+   }
+
+   // Runs again for each destination that has failed.
+   static void Tell() {
+      constexpr int32_t kMaxFailures = 10;
+      static constinit int32_t failures = 0;
+      if (!sHasTold && failures++ < kMaxFailures) {
+         --sNext;
+         while (Record().WriteToNext()) {
+         }
+         ++sNext;
+      }
    }
 
    static void Dump() {
-      if (!sWasStuck) {
-         Platform::ExtendTimeLimit(System::GetPanicDumpPreparationTime());
-         sHasDumped = System::WritePanicDump();
+      LogLine(Logger::kInfo, "CoreDump: Writing minidump");
+      const int32_t error = System::WritePanicDump();
+      if (error != 0) {
+         LogLine(Logger::kError, "CoreDump: Unable to write minidump");
+         LogLine(Logger::kError, "error ", error, " : ", Platform::GetFixedErrorText(error));
       }
    }
 
-   static void DumpWithoutMemory() {
-      if (!sHasDumped) {
-         System::WriteEmergencyDump();
-      }
-   }
-
-   static void Tell() {
+   // The exit handler may need them.
+   static void ReleaseOthers() {
       sDumpIsOver = true;
-      Log(sReport);
+      Platform::ReleaseOtherThreads();
+      Service::ReleaseLogInPanic();
    }
+
+   static Service::PanicRecord& Record() {
+      static auto* const record = new Service::PanicRecord;
+      return *record;
+   }
+
+   template <typename... Parts>
+   static void LogLine(Logger::LogLevel level, const Parts&... parts) {
+      Service::PanicRecord& record = Record();
+      record.Begin(level);
+      (AddPart(record, parts), ...);
+      while (record.WriteToNext()) {
+      }
+   }
+   static void AddPart(Service::PanicRecord& record, const char* text) { record.Append(text); }
+   static void AddPart(Service::PanicRecord& record, int32_t number) {
+      char digits[12];
+      record.Append({digits, std::to_chars(digits, std::end(digits), number).ptr});
+   }
+
+   // Set aside at load.
+   [[maybe_unused]] static const Service::PanicRecord& sRecordAtLoad;
 
    static constinit Report sReport;
    static constinit size_t sNext;
-   static constinit bool sWasStuck;
-   static constinit bool sHasDumped;
+   static constinit void* sFrames[System::Stacktrace::MAX_FRAMES];
+   static constinit int32_t sFrameCount;
+   static constinit bool sIsDescribed;
+   static constinit bool sHasTold;
    static constinit std::atomic<bool> sDumpIsOver;
 };
 
+const Service::PanicRecord& PanicSequence::sRecordAtLoad = Record();
 constinit Report PanicSequence::sReport{};
 constinit size_t PanicSequence::sNext = 0;
-constinit bool PanicSequence::sWasStuck = false;
-constinit bool PanicSequence::sHasDumped = false;
+constinit void* PanicSequence::sFrames[System::Stacktrace::MAX_FRAMES] = {};
+constinit int32_t PanicSequence::sFrameCount = 0;
+constinit bool PanicSequence::sIsDescribed = false;
+constinit bool PanicSequence::sHasTold = false;
 constinit std::atomic<bool> PanicSequence::sDumpIsOver{false};
 
 constexpr PanicSequence::Step PanicSequence::kSteps[] = {
-      {TakeFaults, 1s},        {Prepare, 2s}, {Dump, 5s},
-      {DumpWithoutMemory, 5s}, {Tell, 5s},    {System::TerminateAfterExitHook, 1s},
+      {TakeFaults, 1s},
+      {Prepare, 2s},
+      {StopImpersonating, 1s},
+      {FlushOutput, 2s},
+      {LetExceptionTell, 2s},
+      {HaltOthers, 5s},
+      {Describe, 3s},
+      {DescribeWithoutNames, 1s},
+      {Tell, 4s},
+      {Dump, 5s},
+      {ReleaseOthers, 1s},
+      {System::TerminateAfterExitHook, 1s},
 };
 
 // Whoever panics while the process is panicking leaves the rest to the first thread.

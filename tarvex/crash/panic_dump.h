@@ -1,16 +1,13 @@
 #pragma once
 
-#include <chrono>
-
-// Core dumps for a panic (core_dump.h).
+// The core dump of a panic (core_dump.h).
 namespace Tarvex::System {
 
-// The first waits for a dump in progress on another thread and then writes its own; false when the
-// calling thread is writing one. The second needs no memory, and takes the place of the first when
-// that has not come to its end.
-bool WritePanicDump();
-void WriteEmergencyDump();
-// How long a panic may take until the first has begun to write.
-std::chrono::seconds GetPanicDumpPreparationTime();
+// Waits for a dump that another thread is writing, if any.
+void WaitForOtherDump();
+
+// Writes a dump without the heap and without any lock, all other threads being halted. Dumps that
+// were to be compressed are left to the next start. Returns 0, or the error.
+int32_t WritePanicDump();
 
 }  // namespace Tarvex::System

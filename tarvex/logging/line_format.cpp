@@ -128,7 +128,7 @@ void LinePrefix::AppendTime(std::string& out) {
       char clock[16];
       time.ToShortStringDate(date, sizeof date);
       time.ToShortStringTime(clock, sizeof clock);
-      _secondText = std::string(date) + "T" + std::string(clock, strlen(clock) - 3);
+      _secondText.assign(date).append("T").append(clock, strlen(clock) - 3);
       _zoneText = time.ToShortStringBias();
       _second = second;
    }
@@ -147,8 +147,8 @@ void LinePrefix::MakeThreadTexts(const LogLineSettings& settings) {
    if (_threadText.size() < 5) {
       _threadText.insert(0, 5 - _threadText.size(), '0');
    }
-   _componentText = " " + settings.componentName + "[" + _threadText + "] [" + settings.originator +
-                    "@32473 sub=";
+   _componentText.assign(" ").append(settings.componentName).append("[").append(_threadText);
+   _componentText.append("] [").append(settings.originator).append("@32473 sub=");
    _settings = &settings;
 }
 

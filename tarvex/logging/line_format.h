@@ -35,6 +35,12 @@ size_t FindCut(std::string_view text, size_t room);
 // Writes the prefixes of one thread's lines. Keeps the parts that rarely change as text.
 class LinePrefix {
 public:
+   LinePrefix() {
+      // Enough for any: then a panic can write one without the heap.
+      _secondText.reserve(32);
+      _componentText.reserve(128);
+   }
+
    void Append(std::string& out, Logger::LogLevel level, const std::string& subsystem,
                const std::map<std::string, std::string>& context);
 

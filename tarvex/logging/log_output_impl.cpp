@@ -222,16 +222,52 @@ void LogOutputImpl::WriteInPanic(const LogRecord& record) {
       WriteToAll(record);
       return;
    }
+   if (!TryBeginTurnInPanic()) {
+      // The thread that writes may never finish. Better a mixed line than none.
+      WriteToAll(record, false);
+      return;
+   }
+   WriteToAll(record);
+   EndTurn();
+}
+
+bool LogOutputImpl::TryBeginTurnInPanic() {
    while (!_queue.TryEnter()) {
       if (!Platform::MayRetryInPanic()) {
-         // The thread that writes may never finish. Better a mixed line than none.
-         WriteToAll(record, false);
-         return;
+         return false;
       }
    }
    BeginTurn();
-   WriteToAll(record);
-   EndTurn();
+   return true;
+}
+
+void LogOutputImpl::HoldInPanic() {
+   if (!IsMyTurn()) {
+      TryBeginTurnInPanic();
+   }
+}
+
+void LogOutputImpl::ReleaseInPanic() {
+   if (IsMyTurn()) {
+      _depth = 1;  // what the thread had begun before it failed is over
+      EndTurn();
+   }
+}
+
+bool LogOutputImpl::WriteToNextInPanic(const LogRecord& record, size_t& next) {
+   const Destinations& destinations = *_destinations;
+   if (next >= destinations.size()) {
+      return false;
+   }
+   // A thread that comes back here has crashed in the destination that is marked.
+   const uint64_t mark = uint64_t{1} << (next % 64);
+   LogWriter* const writer = std::next(destinations.begin(), next++)->second.writer.Get();
+   if (!(_brokenInPanic & mark)) {
+      _brokenInPanic |= mark;
+      WriteTo(writer, record, IsMyTurn());
+      _brokenInPanic &= ~mark;
+   }
+   return true;
 }
 
 void LogOutputImpl::WriteToAll(const LogRecord& record, bool lockWriters) {

@@ -33,6 +33,11 @@ public:
    // Writes even if another thread does not give up its turn.
    void WriteInPanic(const LogRecord& record);
 
+   // For panic_log.h.
+   void HoldInPanic();
+   void ReleaseInPanic();
+   bool WriteToNextInPanic(const LogRecord& record, size_t& next);
+
 private:
    struct Destination {
       explicit Destination(LogWriter* log);
@@ -54,6 +59,8 @@ private:
    bool IsMyTurn() const;
    void BeginTurn();
    void EndTurn();
+   // False when another thread does not give up its turn.
+   bool TryBeginTurnInPanic();
 
    void WriteToAll(const LogRecord& record, bool lockWriters = true);
    void WriteTakenToAll();
@@ -63,6 +70,7 @@ private:
    RecordQueue _queue;
    std::atomic<const void*> _owner{nullptr};  // identifies the thread whose turn it is
    int32_t _depth = 0;
+   uint64_t _brokenInPanic = 0;  // destinations that a panic does not come back from, a bit each
 
    // Replaced, never changed: a writer may remove itself while it is written to.
    std::shared_ptr<const Destinations> _destinations;

@@ -71,6 +71,7 @@ ThreadRegisters threads[kMaxThreads];
 std::atomic<Answer> answers[kMaxThreads];
 std::atomic<int32_t> threadCount;
 std::atomic<uint32_t> threadsStand;  // 0 or 1; a futex
+std::atomic<bool> threadsAreHalted;  // by StopOtherThreads
 
 void StoreRegisters(const ucontext_t& context, ThreadRegisters& thread) {
 #if defined(__x86_64__)
@@ -113,9 +114,15 @@ void StandUntilReleased() {
    struct timespec end;
    clock_gettime(CLOCK_MONOTONIC, &end);
    end.tv_sec += kLongestStandSeconds;
-   while (threadsStand && (syscall(SYS_futex, &threadsStand, FUTEX_WAIT_BITSET_PRIVATE, 1, &end,
-                                   nullptr, FUTEX_BITSET_MATCH_ANY) == 0 ||
-                           errno != ETIMEDOUT)) {
+   while (threadsStand) {
+      if (syscall(SYS_futex, &threadsStand, FUTEX_WAIT_BITSET_PRIVATE, 1, &end, nullptr,
+                  FUTEX_BITSET_MATCH_ANY) != 0 &&
+          errno == ETIMEDOUT) {
+         if (!threadsAreHalted) {
+            return;
+         }
+         end.tv_sec += kLongestStandSeconds;
+      }
    }
 }
 
@@ -187,10 +194,15 @@ void ReadWaitingPlace(ThreadRegisters& thread) {
 #endif
 }
 
-// Keeps the other threads where they are while it exists, with their registers written down.
+// Keeps the other threads where they are while it exists, with their registers written down. Those
+// that are halted already stay so.
 class ThreadsStandStill {
 public:
    explicit ThreadsStandStill(const ucontext_t& own) {
+      if (threadsAreHalted) {
+         StoreRegisters(own, threads[0]);
+         return;
+      }
       const int signal = StandStillSignal();
       const int32_t self = CurrentThread();
       threads[0].id = self;
@@ -217,7 +229,11 @@ public:
    }
    ThreadsStandStill(const ThreadsStandStill&) = delete;
    ThreadsStandStill& operator=(const ThreadsStandStill&) = delete;
-   ~ThreadsStandStill() { ReleaseThreads(); }
+   ~ThreadsStandStill() {
+      if (!threadsAreHalted) {
+         ReleaseThreads();
+      }
+   }
 
 private:
    static void WaitForAnswers() {
@@ -322,7 +338,23 @@ void RemoveOpenFile(int descriptor) {
 
 }  // namespace
 
-int32_t CreateNumberedFile(const char* directory, const char* prefix, const char* extension) {
+void StopOtherThreads() {
+   if (!kSanitized && !threadsAreHalted) {
+      ucontext_t context;
+      getcontext(&context);
+      const ThreadsStandStill standStill(context);
+      threadsAreHalted = true;
+   }
+}
+
+void ReleaseOtherThreads() {
+   if (threadsAreHalted.exchange(false)) {
+      ReleaseThreads();
+   }
+}
+
+int32_t CreateNumberedFile(const char* directory, const char* prefix, const char* extension,
+                           int32_t maxFiles) {
    char path[PATH_MAX];
    const auto fits = [&path](int length) {
       return length >= 0 && static_cast<size_t>(length) < sizeof path;
@@ -337,17 +369,32 @@ int32_t CreateNumberedFile(const char* directory, const char* prefix, const char
       *slash = '/';
    }
 
-   int64_t last = 0;
    const std::string_view start = prefix, end = extension;
-   VisitNames(path, [&](std::string_view name) {
+   // 0 for other files.
+   const auto numberOf = [&](std::string_view name) -> int64_t {
       if (name.ends_with(".gz")) {
          name.remove_suffix(3);
       }
-      if (name.size() > start.size() + end.size() && name.starts_with(start) &&
-          name.ends_with(end)) {
-         last = std::max<int64_t>(last, strtol(name.data() + start.size(), nullptr, 10));
+      if (name.size() <= start.size() + end.size() || !name.starts_with(start) ||
+          !name.ends_with(end)) {
+         return 0;
       }
-   });
+      char* behind;
+      const int64_t number = strtol(name.data() + start.size(), &behind, 10);
+      return behind == name.data() + name.size() - end.size() ? number : 0;
+   };
+   int64_t last = 0;
+   VisitNames(path, [&](const char* name) { last = std::max(last, numberOf(name)); });
+   if (maxFiles > 0) {
+      char old[PATH_MAX];
+      VisitNames(path, [&](const char* name) {
+         const int64_t number = numberOf(name);
+         if (number > 0 && number <= last + 1 - maxFiles) {
+            snprintf(old, sizeof old, "%s/%s", directory, name);
+            unlink(old);
+         }
+      });
+   }
    for (int32_t attempt = 0; attempt < 100; ++attempt) {
       if (!fits(snprintf(path, sizeof path, "%s/%s%lld%s", directory, prefix,
                          static_cast<long long>(++last), extension))) {

@@ -213,17 +213,19 @@ bool FailFromErrno() {
    return Fail(ErrorFromErrno(Errno::Last()));
 }
 
-std::string ErrorText(int32_t error) {
+const char* GetFixedErrorText(int32_t error) {
    for (const ErrorName& entry : kTexts) {
       if (entry.error == error) {
          return entry.text;
       }
    }
-   if (error > kFirstUnmapped && error < kFirstUnmapped + 4096) {
-      char buffer[256];
-      return strerror_r(error - kFirstUnmapped, buffer, sizeof buffer);
-   }
-   return {};
+   const bool isUnmapped = error > kFirstUnmapped && error < kFirstUnmapped + 4096;
+   const char* const text = isUnmapped ? strerrordesc_np(error - kFirstUnmapped) : nullptr;
+   return text ? text : "";
+}
+
+std::string ErrorText(int32_t error) {
+   return GetFixedErrorText(error);
 }
 
 }  // namespace Tarvex::Platform

@@ -102,5 +102,7 @@ TARVEX_API bool Fail(int32_t error);
 
 // The text of an error, without a line end. Empty when the number has none.
 TARVEX_API std::string ErrorText(int32_t error);
+// The same without the heap.
+const char* GetFixedErrorText(int32_t error);
 
 }  // namespace Tarvex::Platform

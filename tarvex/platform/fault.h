@@ -49,6 +49,16 @@ void HandleFaultsOfThisThread();
 // is ending, which a fault of the system's own course would cut short.
 void HandleFaultsOfAllThreads();
 
+// Runs a function that may fault, for the handler of a fault that needs to look at broken memory.
+// False when a fault has cut it short: what it held then is not given back.
+bool RunDespiteFaults(void (*function)(void*), void* data);
+
+// The stack of the fault that the calling thread handles, from where the fault has happened; for
+// other threads, the caller's. Addresses as UnwindStack has them. Where the program had jumped to
+// what is no code, the stack begins with the caller, and where a return address was overwritten,
+// with the functions whose traces lie around it. Needs no memory.
+int32_t UnwindFault(void** frames, int32_t limit);
+
 // Gives the fault to the handler that the host had installed before, if any.
 void PassFaultOn(const Fault& fault);
 

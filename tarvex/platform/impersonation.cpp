@@ -13,6 +13,8 @@ namespace Tarvex::Platform {
 
 namespace {
 
+// Asked first: the first touch of the pointer below allocates, and a panic may have no heap.
+thread_local constinit bool isImpersonating = false;
 // Who the thread was before; null when it does not impersonate.
 thread_local std::unique_ptr<const Identity> ownIdentity;
 
@@ -46,7 +48,7 @@ bool GoBack(const Identity& own) {
 }  // namespace
 
 bool IsImpersonating() {
-   return ownIdentity != nullptr;
+   return isImpersonating;
 }
 
 bool Impersonate(const Identity& user) {
@@ -59,14 +61,18 @@ bool Impersonate(const Identity& user) {
       return Fail(error);
    }
    ownIdentity = std::move(own);
+   isImpersonating = true;
    return true;
 }
 
 bool StopImpersonating() {
-   if (ownIdentity && !GoBack(*ownIdentity)) {
-      return false;
+   if (isImpersonating) {
+      if (!GoBack(*ownIdentity)) {
+         return false;
+      }
+      isImpersonating = false;
+      ownIdentity.reset();
    }
-   ownIdentity.reset();
    return true;
 }
 

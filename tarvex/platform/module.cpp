@@ -9,16 +9,27 @@
 
 namespace Tarvex::Platform {
 
+namespace {
+
+const char* ProgramPath() {
+   static const std::string& path = *new std::string(GetProgramPath());
+   return path.c_str();
+}
+
+// Read at load, since a crash may ask for it.
+[[maybe_unused]] const char* const readAtLoad = ProgramPath();
+
+}  // namespace
+
 bool FindModule(const void* address, Module& module) {
-   Dl_info info{};
-   link_map* map = nullptr;
-   if (dladdr1(address, &info, reinterpret_cast<void**>(&map), RTLD_DL_LINKMAP) == 0) {
+   dl_find_object found;
+   if (_dl_find_object(const_cast<void*>(address), &found) != 0) {
       return false;
    }
-   module.base = reinterpret_cast<uintptr_t>(info.dli_fbase);
+   module.base = reinterpret_cast<uintptr_t>(found.dlfo_map_start);
    // The program itself has no name in the map, and the one it was called by may be relative.
-   const bool isProgram = map == nullptr || map->l_name == nullptr || *map->l_name == '\0';
-   module.path = isProgram ? GetProgramPath() : map->l_name;
+   const char* const name = found.dlfo_link_map->l_name;
+   module.path = name && *name ? name : ProgramPath();
    return true;
 }
 

@@ -10,10 +10,11 @@ namespace Tarvex::Platform {
 // A program or shared library in this process's memory.
 struct Module {
    uintptr_t base = 0;
-   std::string path;
+   const char* path = "";  // valid as long as the module is loaded
 };
 
-// The module that holds an address. False for memory that belongs to none.
+// The module that holds an address. False for memory that belongs to none. Takes no lock and no
+// memory.
 TARVEX_API bool FindModule(const void* address, Module& module);
 
 // Loads a shared library, or gives the running program for an empty path. It stays loaded. On

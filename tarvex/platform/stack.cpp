@@ -1,7 +1,7 @@
 #include "tarvex/platform/stack.h"
 
-#include <execinfo.h>
 #include <pthread.h>
+#include <unwind.h>
 
 #include <algorithm>
 
@@ -51,12 +51,22 @@ int32_t WalkFrames(const Frame* frame, void** frames, int32_t limit) {
    return count;
 }
 
-// The first call loads the unwinder, which allocates; it must not happen inside a crash.
-[[maybe_unused]] const int loaded = [] {
-   void* frame;
-   PrepareStackCapture();
-   return backtrace(&frame, 1);
-}();
+struct Unwinding {
+   void** frames;
+   const int32_t limit;
+   int32_t count;
+};
+
+_Unwind_Reason_Code TakeFrame(_Unwind_Context* context, void* data) {
+   auto& unwinding = *static_cast<Unwinding*>(data);
+   int isInterrupted = 0;
+   const uintptr_t address = _Unwind_GetIPInfo(context, &isInterrupted);
+   if (unwinding.count == unwinding.limit || address == 0) {
+      return _URC_END_OF_STACK;
+   }
+   unwinding.frames[unwinding.count++] = reinterpret_cast<void*>(address + (isInterrupted ? 1 : 0));
+   return _URC_NO_REASON;
+}
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr bool kFramePointersUsable = false;  // their runtimes sit between our frames
@@ -94,7 +104,11 @@ int32_t CaptureStack(void** frames, int32_t limit) {
 }
 
 int32_t UnwindStack(void** frames, int32_t limit) {
-   return limit > 0 ? backtrace(frames, limit) : 0;
+   Unwinding unwinding{frames, limit, 0};
+   if (limit > 0) {
+      _Unwind_Backtrace(TakeFrame, &unwinding);
+   }
+   return unwinding.count;
 }
 
 }  // namespace Tarvex::Platform

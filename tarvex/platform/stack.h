@@ -9,7 +9,8 @@ namespace Tarvex::Platform {
 // where code without them has called: some system libraries, and hosts built without them.
 int32_t CaptureStack(void** frames, int32_t limit);
 
-// The same through all code, for a hundred times the price.
+// The same through all code, for a hundred times the price. Every address stands behind the
+// instruction that ran, also where a signal has interrupted a function and no call has.
 int32_t UnwindStack(void** frames, int32_t limit);
 
 // The first capture of a thread allocates. After this call none does, so that a thread that is set

@@ -3,8 +3,12 @@
 #include <backtrace.h>
 #include <cxxabi.h>
 
+#include <algorithm>
+#include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <memory>
+#include <string_view>
 
 namespace Tarvex::Platform {
 
@@ -28,20 +32,20 @@ std::string Demangle(const char* name) {
 // Called for each function that was inlined at the address, innermost first; the first one has the
 // line that ran.
 int TakeLine(void* data, uintptr_t, const char* file, int line, const char* function) {
-   auto& symbol = *static_cast<Symbol*>(data);
+   auto& symbol = *static_cast<RawSymbol*>(data);
    if (file && line > 0) {
       symbol.file = file;
       symbol.line = line;
    }
    if (function) {
-      symbol.function = Demangle(function);
+      symbol.function = function;
    }
    return 0;
 }
 
 void TakeFunction(void* data, uintptr_t, const char* name, uintptr_t, uintptr_t) {
    if (name) {
-      static_cast<Symbol*>(data)->function = Demangle(name);
+      static_cast<RawSymbol*>(data)->function = name;
    }
 }
 
@@ -52,8 +56,8 @@ bool LoadSymbols() {
    return FindSymbol(reinterpret_cast<const char*>(&LoadSymbols) + 1, symbol) && symbol.line > 0;
 }
 
-bool FindSymbol(const void* returnAddress, Symbol& symbol) {
-   symbol = Symbol();
+bool FindRawSymbol(const void* returnAddress, RawSymbol& symbol) {
+   symbol = RawSymbol();
    if (State()) {
       // The return address may belong to the next line already, or to the next function.
       const uintptr_t call = reinterpret_cast<uintptr_t>(returnAddress) - 1;
@@ -61,7 +65,58 @@ bool FindSymbol(const void* returnAddress, Symbol& symbol) {
       // The symbol table has the full name of the function that really is at the address.
       backtrace_syminfo(State(), call, TakeFunction, IgnoreError, &symbol);
    }
-   return !symbol.function.empty();
+   return symbol.function != nullptr;
+}
+
+bool FindSymbol(const void* returnAddress, Symbol& symbol) {
+   symbol = Symbol();
+   RawSymbol raw;
+   if (!FindRawSymbol(returnAddress, raw)) {
+      return false;
+   }
+   symbol.function = Demangle(raw.function);
+   symbol.file = raw.file ? raw.file : "";
+   symbol.line = raw.line;
+   return true;
+}
+
+// "_Z", then one name or, between N and E, several; each is its length and its text.
+void WriteReadableName(const char* linkerName, char* buffer, size_t size) {
+   constexpr std::string_view kUnnamed = "_GLOBAL__N_1";
+   const auto skip = [](const char*& at, const char* text) {
+      const size_t length = strlen(text);
+      const bool stands = strncmp(at, text, length) == 0;
+      at += stands ? length : 0;
+      return stands;
+   };
+   const auto keepAsItIs = [&] { snprintf(buffer, size, "%s", linkerName); };
+   const char* at = linkerName;
+   if (!skip(at, "_Z")) {
+      return keepAsItIs();
+   }
+   const bool isNested = skip(at, "N");
+   skip(at, "K");
+   size_t used = 0;
+   do {
+      skip(at, "L");
+      char* end;
+      std::string_view part = skip(at, "St") ? "std" : "";
+      if (part.empty()) {
+         const size_t length = *at >= '1' && *at <= '9' ? strtoul(at, &end, 10) : 0;
+         if (length == 0 || strnlen(end, length) < length) {
+            return keepAsItIs();
+         }
+         part = std::string_view(end, length);
+         at = end + length;
+      }
+      part = part == kUnnamed ? "(anonymous namespace)" : part;
+      const int length = snprintf(buffer + used, size - used, "%s%.*s", used > 0 ? "::" : "",
+                                  static_cast<int>(part.size()), part.data());
+      used = std::min(used + length, size - 1);
+   } while (isNested && *at != 'E');
+   if (*at == 'I') {
+      keepAsItIs();
+   }
 }
 
 }  // namespace Tarvex::Platform

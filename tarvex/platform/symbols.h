@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 
@@ -7,6 +8,13 @@
 
 // The names behind code addresses. Any thread may ask, also inside a panic: nothing here blocks.
 namespace Tarvex::Platform {
+
+// What the debug information says, in its own words. It is never unloaded.
+struct RawSymbol {
+   const char* function = nullptr;  // as the linker knows it; null: not known
+   const char* file = nullptr;
+   int32_t line = 0;  // 0: not known
+};
 
 struct Symbol {
    std::string function;
@@ -21,5 +29,12 @@ TARVEX_API bool LoadSymbols();
 // The function that a frame was in, and the line of its call. False when not even the function is
 // known.
 TARVEX_API bool FindSymbol(const void* returnAddress, Symbol& symbol);
+
+// The same without the heap, which may be what has failed.
+bool FindRawSymbol(const void* returnAddress, RawSymbol& symbol);
+
+// Writes a function's name as a reader knows it, without its parameters and without the heap. Names
+// with templates in them stay as they are.
+void WriteReadableName(const char* linkerName, char* buffer, size_t size);
 
 }  // namespace Tarvex::Platform

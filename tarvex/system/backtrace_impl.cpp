@@ -1,6 +1,9 @@
 #include "tarvex/system/backtrace_impl.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <string_view>
 
 #include "tarvex/core/app.h"
 #include "tarvex/core/logger.h"
@@ -37,26 +40,49 @@ bool WantsSymbols(int32_t mode) {
    }
 }
 
-void AppendFrame(std::string& text, void* address, bool withSymbol) {
+// "backtrace[NN] ", and the module and the place in it. Returns whether there is a module.
+bool FormatPlace(int32_t index, const void* address, char* buffer, size_t size) {
    Platform::Module module;
    if (!Platform::FindModule(address, module)) {
-      text += "(no module)";
-      return;
+      snprintf(buffer, size, "backtrace[%02d] (no module)", index);
+      return false;
    }
-   if (module.path.empty()) {
-      text += "(no module file name)";
-      return;
+   if (*module.path == '\0') {
+      snprintf(buffer, size, "backtrace[%02d] (no module file name)", index);
+      return false;
    }
-   const uint64_t offset = reinterpret_cast<uint64_t>(address) - module.base;
-   const std::string file(Platform::PathName(module.path));
-   AppendToString(text, "%1[0x%2]", file, PrintFormatter(offset, "%08I64X"));
-   Platform::Symbol symbol;
-   if (withSymbol && Platform::FindSymbol(address, symbol) && symbol.line > 0) {
-      AppendToString(text, ": %1 (%2:%3)", symbol.function, symbol.file, symbol.line);
-   }
+   const std::string_view file = Platform::PathName(module.path);
+   snprintf(buffer, size, "backtrace[%02d] %.*s[0x%08lX]", index, static_cast<int>(file.size()),
+            file.data(), reinterpret_cast<uintptr_t>(address) - module.base);
+   return true;
 }
 
+// Made at load, so that a panic needs neither memory nor a lock for it.
+[[maybe_unused]] const char* const productAtLoad = ProductState_GetName();
+
 }  // namespace
+
+void FormatBacktraceBegin(char* buffer, size_t size) {
+   snprintf(buffer, size,
+            "[backtrace begin] product: %s, version: %s, build: build-%05u, tag: %s, cpu: %s, "
+            "os: linux, buildType: release",
+            ProductState_GetName(), ProductState_GetVersion(), ProductState_GetBuildNumber(),
+            Service::GetLogComponentName(), kProcessor);
+}
+
+void FormatBacktraceFrame(int32_t index, const void* address, bool withSymbol, char* buffer,
+                          size_t size) {
+   Platform::RawSymbol symbol;
+   if (!FormatPlace(index, address, buffer, size) || !withSymbol ||
+       !Platform::FindRawSymbol(address, symbol)) {
+      return;
+   }
+   char function[512];
+   Platform::WriteReadableName(symbol.function, function, sizeof function);
+   const size_t length = strlen(buffer);
+   snprintf(buffer + length, size - length, symbol.line > 0 ? ": %s (%s:%d)" : ": %s", function,
+            symbol.file, symbol.line);
+}
 
 std::string& BacktraceImpl::Format(std::string& out, int32_t mode, int32_t first, int32_t count,
                                    int32_t style) const {
@@ -69,19 +95,20 @@ std::string& BacktraceImpl::Format(std::string& out, int32_t mode, int32_t first
       return out = block;
    }
 
-   std::string text = ASPrint(
-         "[backtrace begin] product: %1, version: %2, build: build-%3, tag: %4, cpu: %5, "
-         "os: %6, buildType: %7\n",
-         ProductState_GetName(), ProductState_GetVersion(),
-         PrintFormatter(ProductState_GetBuildNumber(), "%05u"), Service::GetLogComponentName(),
-         kProcessor, "linux", "release");
+   char line[512];
+   FormatBacktraceBegin(line, sizeof line);
+   std::string text = line;
    const bool withSymbols = WantsSymbols(mode);
    for (int32_t i = first; i < first + count; ++i) {
-      AppendToString(text, "backtrace[%1] ", PrintFormatter(i, "%02d"));
-      AppendFrame(text, _stack.GetStackFrame(i), withSymbols);
-      text += '\n';
+      void* const address = _stack.GetStackFrame(i);
+      Platform::Symbol symbol;
+      const bool hasModule = FormatPlace(i, address, line, sizeof line);
+      text.append("\n").append(line);
+      if (hasModule && withSymbols && Platform::FindSymbol(address, symbol) && symbol.line > 0) {
+         AppendToString(text, ": %1 (%2:%3)", symbol.function, symbol.file, symbol.line);
+      }
    }
-   text += "[backtrace end]";
+   text.append("\n").append(kBacktraceEnd);
    out.swap(text);
    return out;
 }

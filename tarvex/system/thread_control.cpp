@@ -83,7 +83,7 @@ void ThreadControlWin32::Configure(Service::Config::View* view) {
 void ThreadControlWin32::CreateThread(const std::function<void()>& function, int32_t stackSizeKb,
                                       Ref<Thread>& out) {
    const auto thread = MakeRef<ThreadWin32>();
-   const auto run = [thread, function]() noexcept {
+   const auto run = [thread, function] {
       AttachThread(thread.Get());
       Platform::PrepareStackCapture();
       function();

@@ -115,9 +115,9 @@ void SSLLoadSharedLibraries(const char* libdir) {
    } else if (libdir) {
       Module module;
       FindModule(FindSymbol(FindLoadedModule(kCryptoFile), "OpenSSL_version_num"), module);
-      if (!module.path.starts_with(libdir)) {
+      if (!std::string_view(module.path).starts_with(libdir)) {
          Log("%s: %s is in use already; libraries below %s are not looked for.\n", __func__,
-             module.path.c_str(), libdir);
+             module.path, libdir);
       }
    }
 }
