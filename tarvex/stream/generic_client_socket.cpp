@@ -30,20 +30,21 @@ void GenericClientSocket::Bind(BindingInfo* local) {
 }
 
 void GenericClientSocket::SetReceiveBufferSize(int32_t size) {
-   SetBufferSize(_receiveBufferSize, size);
+   const Synchronized lock(this);
+   _receiveBufferSize = CheckBufferSize(size);
 }
 
 void GenericClientSocket::SetSendBufferSize(int32_t size) {
-   SetBufferSize(_sendBufferSize, size);
+   const Synchronized lock(this);
+   _sendBufferSize = CheckBufferSize(size);
 }
 
-void GenericClientSocket::SetBufferSize(int32_t& field, int32_t size) {
-   const Synchronized lock(this);
+int32_t GenericClientSocket::CheckBufferSize(int32_t size) const {
    CheckNew();
    if (size < 0) {
       throw InvalidArgumentException("Buffer size must be non-negative");
    }
-   field = size;
+   return size;
 }
 
 void GenericClientSocket::AsyncConnect(SocketAddressResolver* resolver,

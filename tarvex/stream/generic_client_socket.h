@@ -35,7 +35,7 @@ private:
    enum class Interruption : int32_t { kNone, kResolving, kConnecting };
 
    void CheckNew() const TARVEX_REQUIRES(this);
-   void SetBufferSize(int32_t& field, int32_t size);
+   int32_t CheckBufferSize(int32_t size) const TARVEX_REQUIRES(this);
    Interruption GetInterruption() const;
    // Tries the addresses that are left until one begins to connect. `error` is how the last one
    // failed.
