@@ -3,7 +3,7 @@
 #include "tarvex/crypto/crypto_exception.h"
 #include "tarvex/crypto/key_impl.h"
 #include "tarvex/crypto/pem.h"
-#include "tarvex/lib/string/ascii.h"
+#include "tarvex/lib/ssl/verify_internal.h"
 
 namespace Tarvex::Crypto {
 
@@ -32,17 +32,6 @@ std::string NameToString(const X509_NAME* name) {
    char* text = nullptr;
    const long length = BIO_get_mem_data(memory.get(), &text);
    return std::string(text, length);
-}
-
-Ref<CertificateImpl> MakeCertificate(X509Handle certificate) {
-   const int length = i2d_X509(certificate.get(), nullptr);
-   if (length < 0) {
-      throw CryptoException(TakeErrorText() + ": converting X.509 to DER");
-   }
-   SecretBytes der(length);
-   unsigned char* end = der.data();
-   i2d_X509(certificate.get(), &end);
-   return MakeRef<CertificateImpl>(MakeRef<BlobImpl>(std::move(der)), std::move(certificate));
 }
 
 }  // namespace
@@ -77,20 +66,9 @@ X509Handle GetParsed(const Certificate& certificate) {
 }
 
 std::string CertificateImpl::GetThumbprint(const char* digestName) const {
-   const X509Handle certificate = GetParsed();
-   const CryptoErrorScope errors;
-   const EVP_MD* digest = EVP_get_digestbyname(digestName);
-   unsigned char bytes[EVP_MAX_MD_SIZE];
-   unsigned int length = 0;
-   if (!digest || X509_digest(certificate.get(), digest, bytes, &length) != 1) {
-      return {};
-   }
-   std::string text;
-   for (unsigned int i = 0; i < length; ++i) {
-      text += {kUpperHexDigits[bytes[i] >> 4], kUpperHexDigits[bytes[i] & 15], ':'};
-   }
-   text.pop_back();
-   return text;
+   char text[192];  // the longest digest's
+   SSL_GetCertThumbprint(GetParsed().get(), digestName, text, sizeof text);
+   return text;  // empty without such a digest
 }
 
 System::DateTime CertificateImpl::GetNotBefore() const {
@@ -124,6 +102,17 @@ std::string CertificateImpl::GetSubjectName() const {
 std::string CertificateImpl::GetIssuerName() const {
    const CryptoErrorScope errors;
    return NameToString(X509_get_issuer_name(GetParsed().get()));
+}
+
+Ref<CertificateImpl> MakeCertificate(X509Handle certificate) {
+   const int length = i2d_X509(certificate.get(), nullptr);
+   if (length < 0) {
+      throw CryptoException(TakeErrorText() + ": converting X.509 to DER");
+   }
+   SecretBytes der(length);
+   unsigned char* end = der.data();
+   i2d_X509(certificate.get(), &end);
+   return MakeRef<CertificateImpl>(MakeRef<BlobImpl>(std::move(der)), std::move(certificate));
 }
 
 void ChainBuilder::Add(Ref<CertificateImpl> certificate) {

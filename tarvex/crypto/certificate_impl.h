@@ -33,6 +33,9 @@ private:
    const ParsedOnce<X509Handle> _parsed;
 };
 
+// A certificate that the crypto library has read already.
+Ref<CertificateImpl> MakeCertificate(X509Handle certificate);
+
 // Makes a chain of certificates that come one after another.
 class ChainBuilder {
 public:

@@ -31,8 +31,8 @@ protected:
 };
 
 TEST_F(CertificateTest, TellsWhatItSays) {
-   MakeCertificate(_folder, "a",
-                   {.subject = "/O=Bögen, Söhne/CN=a", .key = "rsa:2048", .days = 10});
+   ::MakeCertificate(_folder, "a",
+                     {.subject = "/O=Bögen, Söhne/CN=a", .key = "rsa:2048", .days = 10});
    const Ref<Certificate> certificate = Load("a.crt");
    EXPECT_EQ(certificate->GetSubjectName(), "CN=a,O=Bögen\\, Söhne");
    EXPECT_EQ(certificate->GetIssuerName(), "CN=a,O=Bögen\\, Söhne");
@@ -63,7 +63,7 @@ TEST_F(CertificateTest, TellsWhatItSays) {
 
 TEST_F(CertificateTest, ReadsAFileAsOneChainOrNotAtAll) {
    for (const char* name : {"a", "b", "c"}) {
-      MakeCertificate(_folder, name);
+      ::MakeCertificate(_folder, name);
    }
    const std::string a = Content("a.crt"), b = Content("b.crt"), c = Content("c.crt");
    const std::string damaged = std::string(b).replace(b.size() / 2, 4, "!!!!");
@@ -122,7 +122,7 @@ TEST_F(CertificateTest, OpensPrivateKeys) {
          {"genpkey -algorithm ED25519 -aes128 -pass pass:secret -out key", EVP_PKEY_ED25519},
          {"genrsa -traditional -aes128 -passout pass:secret -out key", EVP_PKEY_RSA},
    };
-   MakeCertificate(_folder, "a");
+   ::MakeCertificate(_folder, "a");
    for (const auto& [make, type] : cases) {
       SCOPED_TRACE(make);
       OpenSsl(make);

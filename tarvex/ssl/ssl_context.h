@@ -7,6 +7,7 @@
 #include "tarvex/core/lockable.h"
 #include "tarvex/core/stream.h"
 #include "tarvex/crypto/key_store.h"
+#include "tarvex/lib/ssl/error_queue.h"  // ClearErrorQueue
 #include "tarvex/ssl/ssl_stream.h"
 
 namespace boost::asio::ssl {
@@ -57,9 +58,6 @@ TARVEX_API void SetVerifySSLCertificates(VerifyType type);
 // key and certificate don't fit each other or can't be read; `out` is unchanged then.
 TARVEX_API void CreateSSLContext(Crypto::KeyStore* keyStore, bool requestClientCertificate,
                                  Ref<SSLContext>& out);
-
-// Forgets the errors that the crypto library recorded on this thread.
-TARVEX_API void ClearErrorQueue();
 
 }  // namespace Tarvex::Ssl
 

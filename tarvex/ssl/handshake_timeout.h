@@ -1,0 +1,10 @@
+#pragma once
+
+#include <chrono>
+
+namespace Tarvex::Ssl {
+
+// How long a peer may take for a handshake. Set by InitSSL, 20 seconds before that.
+std::chrono::microseconds GetHandshakeTimeout();
+
+}  // namespace Tarvex::Ssl

@@ -1,0 +1,208 @@
+#include "tarvex/ssl/ssl_context.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <vector>
+
+#include "tarvex/config/read_setting.h"
+#include "tarvex/core/app.h"
+#include "tarvex/core/string_util.h"
+#include "tarvex/crypto/crypto_exception.h"
+#include "tarvex/crypto/parsed_form.h"
+#include "tarvex/lib/ssl/crypto_objects.h"
+#include "tarvex/lib/string/ascii.h"
+#include "tarvex/platform/mutex.h"
+#include "tarvex/platform/path.h"
+#include "tarvex/ssl/settings_view.h"
+#include "tarvex/ssl/ssl_context_impl.h"
+#include "tarvex/ssl/ssl_exceptions.h"
+
+namespace Tarvex::Ssl {
+
+namespace {
+
+// Throws the first error in the thread's queue when a call has failed.
+void Check(bool succeeded) {
+   if (!succeeded) {
+      const auto code = static_cast<int32_t>(ERR_get_error());
+      throw SSLException(code, Crypto::GetErrorText(code).c_str());
+   }
+}
+
+// Certificates and keys that can't be read are failures of the context that needs them.
+template <typename T>
+auto Parse(const T& object) {
+   try {
+      return Crypto::GetParsed(object);
+   } catch (const Crypto::CryptoException& error) {
+      throw SSLException(error.what());
+   }
+}
+
+// The protocols that the environment variable leaves on.
+std::string EnabledProtocolsFromDisabled(const std::string& disabled) {
+   constexpr struct {
+      const char* disabledName;
+      const char* name;
+   } kProtocols[] = {{"tlsv1", "tls1.0"}, {"tlsv1.1", "tls1.1"}, {"tlsv1.2", "tls1.2"}};
+   std::vector<std::string> names;
+   StringUtil::Tokenize(disabled, names, ",");
+   std::string enabled;
+   for (const auto& protocol : kProtocols) {
+      if (std::ranges::none_of(names, [&](const std::string& name) {
+             return Ascii_EqualIgnoringCase(name, protocol.disabledName);
+          })) {
+         enabled += (enabled.empty() ? "" : ",") + std::string(protocol.name);
+      }
+   }
+   return enabled;
+}
+
+// Serves contexts made after it was written.
+struct ProcessSettings {
+   Platform::Mutex mutex;
+   std::string caFile TARVEX_GUARDED_BY(mutex);
+   std::string caPath TARVEX_GUARDED_BY(mutex);
+   bool checkCrl TARVEX_GUARDED_BY(mutex) = false;
+};
+
+ProcessSettings& GetProcessSettings() {
+   static auto& settings = *new ProcessSettings;
+   return settings;
+}
+
+}  // namespace
+
+Ref<Service::Config::View> GetSslSettings() {
+   Ref<Service::Config::View> view;
+   if (Service::IsAppInitialized()) {
+      Service::GetApp()->GetConfig()->GetView("tarvex/ssl", view);
+   }
+   return view;
+}
+
+SSLContextSettings ReadContextSettings(Service::Config::View* view, const char* disabledProtocols) {
+   SSLContextSettings settings;
+   if (const auto protocols = Service::FindSetting<std::string>(view, "protocols")) {
+      settings.protocols = *protocols;
+   } else if (disabledProtocols) {
+      settings.protocols = EnabledProtocolsFromDisabled(disabledProtocols);
+   }
+   settings.ciphers = Service::ReadSetting(view, "cipherList", settings.ciphers);
+   settings.curves = Service::ReadSetting(view, "curvesList", settings.curves);
+   if (const auto options = Service::FindSetting<int64_t>(view, "sslOptions")) {
+      settings.options = static_cast<uint32_t>(*options);
+   }
+   return settings;
+}
+
+SSLContextImpl::SSLContextImpl(Crypto::KeyStore* keyStore, bool requestClientCertificate,
+                               const ContextSettings& settings)
+      : _context(std::make_shared<boost::asio::ssl::context>(boost::asio::ssl::context::tls)),
+        _requestClientCertificate(requestClientCertificate),
+        _keyStore(keyStore) {
+   SSLApplySettings(_context->native_handle(), settings.tls);
+   LoadVerifyLocations(settings.caFile, settings.caPath);
+   if (settings.checkCrl) {
+      EnableCRLCheck();
+   }
+   LoadKeyStore();
+}
+
+void SSLContextImpl::LoadKeyStore() {
+   const CryptoErrorScope errors;
+   SSL_CTX* const context = _context->native_handle();
+   if (const Crypto::Certificate* certificate = _keyStore->GetCertificate()) {
+      UseCertificateChain(*certificate);
+   }
+   if (const Crypto::PrivateKey* key = _keyStore->GetPrivateKey()) {
+      Check(SSL_CTX_use_PrivateKey(context, Parse(*key).get()) == 1);
+      Check(SSL_CTX_check_private_key(context) == 1);
+   }
+   AddTrustedCertificates();
+}
+
+void SSLContextImpl::UseCertificateChain(const Crypto::Certificate& certificate) {
+   SSL_CTX* const context = _context->native_handle();
+   Check(SSL_CTX_use_certificate(context, Parse(certificate).get()) == 1);
+   const Crypto::Certificate* next = certificate.GetNext();
+   for (; next; next = next->GetNext()) {
+      X509Handle parsed = Parse(*next);
+      Check(SSL_CTX_add_extra_chain_cert(context, parsed.get()) == 1);
+      parsed.release();  // the context's now
+   }
+}
+
+void SSLContextImpl::AddTrustedCertificates() {
+   X509_STORE* const store = SSL_CTX_get_cert_store(_context->native_handle());
+   for (const Ref<Crypto::Certificate>& head : _keyStore->GetTrustedCertificates()) {
+      for (const Crypto::Certificate* next = head.Get(); next; next = next->GetNext()) {
+         Check(X509_STORE_add_cert(store, Parse(*next).get()) == 1);
+      }
+   }
+}
+
+void SSLContextImpl::LoadVerifyLocations(const std::string& caFile, const std::string& caPath) {
+   const CryptoErrorScope errors;
+   SSL_CTX* const context = _context->native_handle();
+   const auto native = [](const std::string& path) {
+      std::string text;
+      if (!Platform::ToNativePath(path, text)) {
+         throw SystemException();
+      }
+      return text;
+   };
+   if (!caFile.empty()) {
+      Check(SSL_CTX_load_verify_locations(context, native(caFile).c_str(), nullptr) == 1);
+   }
+   if (!caPath.empty()) {
+      Check(SSL_CTX_load_verify_locations(context, nullptr, native(caPath).c_str()) == 1);
+   }
+}
+
+void SSLContextImpl::EnableCRLCheck() {
+   X509_STORE_set_flags(SSL_CTX_get_cert_store(_context->native_handle()),
+                        X509_V_FLAG_CRL_CHECK | X509_V_FLAG_CRL_CHECK_ALL);
+}
+
+void SetVerifyLocations(const std::string& caFile, const std::string& caPath) {
+   ProcessSettings& settings = GetProcessSettings();
+   const Platform::MutexLock lock(settings.mutex);
+   settings.caFile = caFile;
+   settings.caPath = caPath;
+}
+
+void SetCheckCRL(bool check) {
+   ProcessSettings& settings = GetProcessSettings();
+   const Platform::MutexLock lock(settings.mutex);
+   settings.checkCrl = check;
+}
+
+void CreateSSLContext(Crypto::KeyStore* keyStore, bool requestClientCertificate,
+                      Ref<SSLContext>& out) {
+   if (!keyStore) {
+      throw InvalidArgumentException();
+   }
+   ContextSettings settings;
+   settings.tls =
+         ReadContextSettings(GetSslSettings().Get(), std::getenv("TARVEX_SSL_DISABLED_PROTOCOLS"));
+   {
+      ProcessSettings& common = GetProcessSettings();
+      const Platform::MutexLock lock(common.mutex);
+      settings.caFile = common.caFile;
+      settings.caPath = common.caPath;
+      settings.checkCrl = common.checkCrl;
+   }
+   out = MakeRef<SSLContextImpl>(keyStore, requestClientCertificate, settings);
+}
+
+}  // namespace Tarvex::Ssl
+
+namespace Tarvex::Asio {
+
+std::shared_ptr<boost::asio::ssl::context> GetAsioSslContext(Ssl::SSLContext* context) {
+   const auto* own = dynamic_cast<const Ssl::SSLContextImpl*>(context);
+   return own ? own->GetAsioContext() : nullptr;
+}
+
+}  // namespace Tarvex::Asio

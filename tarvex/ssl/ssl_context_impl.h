@@ -1,0 +1,53 @@
+#pragma once
+
+#include <boost/asio/ssl/context.hpp>
+
+#include "tarvex/core/config.h"
+#include "tarvex/core/lockable_impl.h"
+#include "tarvex/lib/ssl/context_settings.h"
+#include "tarvex/ssl/ssl_context.h"
+
+namespace Tarvex::Ssl {
+
+// What a context is made with besides its key store.
+struct ContextSettings {
+   SSLContextSettings tls;
+   // Authorities to trust besides the key store's; either may be empty.
+   std::string caFile;
+   std::string caPath;
+   bool checkCrl = false;
+};
+
+// The settings below "tarvex/ssl"; the view may be null. `disabledProtocols` is the value of
+// TARVEX_SSL_DISABLED_PROTOCOLS, which counts only where the settings have no list of protocols;
+// null when it is not set.
+SSLContextSettings ReadContextSettings(Service::Config::View* view, const char* disabledProtocols);
+
+class SSLContextImpl : public System::LockableObjectImpl, public virtual SSLContext {
+public:
+   // SSLException when something in the key store or the settings can't be used.
+   SSLContextImpl(Crypto::KeyStore* keyStore, bool requestClientCertificate,
+                  const ContextSettings& settings);
+
+   const std::shared_ptr<boost::asio::ssl::context>& GetAsioContext() const { return _context; }
+
+   void CreateSSLStream(System::Stream* stream, Ref<SSLStream>& out) override;
+   void CreateSSLServerSocket(System::ServerSocket* socket,
+                              Ref<System::ServerSocket>& out) override;
+   void RebindServerSocket(System::ServerSocket* socket) override;
+   int32_t GetFixedValue() override { return 3; }
+   Crypto::KeyStore* GetKeyStore() override { return _keyStore.Get(); }
+   void LoadVerifyLocations(const std::string& caFile, const std::string& caPath) override;
+   void EnableCRLCheck() override;
+
+private:
+   void LoadKeyStore();
+   void UseCertificateChain(const Crypto::Certificate& certificate);
+   void AddTrustedCertificates();
+
+   const std::shared_ptr<boost::asio::ssl::context> _context;
+   const bool _requestClientCertificate;
+   const Ref<Crypto::KeyStore> _keyStore;
+};
+
+}  // namespace Tarvex::Ssl
