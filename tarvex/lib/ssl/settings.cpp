@@ -1,13 +1,12 @@
 #include "tarvex/lib/ssl/settings.h"
 
 #include <algorithm>
-#include <string>
+#include <string_view>
 
 #include "tarvex/lib/dict/preference.h"
 #include "tarvex/lib/report/report.h"
 #include "tarvex/lib/ssl/crypto_library.h"
 #include "tarvex/lib/string/ascii.h"
-#include "tarvex/lib/unicode/new_text.h"
 
 namespace {
 
@@ -27,9 +26,9 @@ constexpr uint64_t kOldProtocols = SSL_OP_NO_SSLv3 | SSL_OP_NO_TLSv1 | SSL_OP_NO
 
 // Stays valid until the process ends, whatever thread still reads it then.
 const char* Read(const char* key, const char* defaultValue, const char* line) {
-   const auto* value = new std::string(TakeText(Preference_GetString(defaultValue, key)));
-   Log(line, value->c_str());
-   return value->c_str();
+   const char* const value = Preference_GetString(defaultValue, key);
+   Log(line, value);
+   return value;
 }
 
 }  // namespace
