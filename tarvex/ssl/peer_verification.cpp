@@ -52,6 +52,8 @@ using BlockSlot = ConnectionSlot<VerifyBlock>;
 
 // The server's certificate of the first handshake.
 struct KnownPeer {
+   explicit KnownPeer(X509Handle peer) : certificate(std::move(peer)) {}
+
    X509Handle certificate;
 };
 using KnownPeerSlot = ConnectionSlot<KnownPeer>;
