@@ -153,7 +153,10 @@ void C14NCanonicalizer::Walk::Split(const ElementNodeImpl& element) {
    _declared.clear();
    for (const auto& [name, value] : element.GetAttributeList()) {
       const std::string_view qualified = name;
-      const size_t colon = qualified.find(':');
+      size_t colon = qualified.find(':');
+      if (colon == 0 || colon + 1 == qualified.size()) {
+         colon = qualified.npos;  // written as it is, or it would look like another name
+      }
       const std::string_view prefix =
             colon == qualified.npos ? std::string_view() : qualified.substr(0, colon);
       const std::string_view local =

@@ -18,6 +18,7 @@ using Service::LogTo;
 namespace {
 
 constexpr char kAlgorithm[] = "Algorithm";
+const Service::StaticLogger signatureLogger("Tarvex::Xml::Security");
 
 // False for no node.
 bool IsWithin(Node* node, const Node* ancestor) {
@@ -38,8 +39,7 @@ std::string ReadMethod(Node* node, std::string_view localName) {
 
 SignatureImpl::SignatureImpl(ElementNode* root, const std::string& canonicalizationMethod,
                              const std::string& signatureMethod, const std::string& prefix)
-      : _logger(Service::CreateLogger("Tarvex::Xml::Security")),
-        _context(std::make_shared<SignatureContext>()),
+      : _context(std::make_shared<SignatureContext>()),
         _root(root),
         _element(MakeElement(prefix, "Signature")),
         _canonicalizationMethod(canonicalizationMethod),
@@ -56,8 +56,7 @@ SignatureImpl::SignatureImpl(ElementNode* root, const std::string& canonicalizat
 }
 
 SignatureImpl::SignatureImpl(ElementNode* root, ElementNode* signature)
-      : _logger(Service::CreateLogger("Tarvex::Xml::Security")),
-        _context(std::make_shared<SignatureContext>()),
+      : _context(std::make_shared<SignatureContext>()),
         _root(root),
         _element(ExpectElement(signature, "Signature")) {
    CheckAttributes(signature, {}, {"Id"});
@@ -151,7 +150,7 @@ bool SignatureImpl::IsSignedInfoValid(KeyInfoResolver* resolver) {
          }
       });
    }
-   LogTo(_logger.Get(), Logger::kVerbose, "Verification of signature SignedInfo: is-valid: %1",
+   LogTo(signatureLogger, Logger::kVerbose, "Verification of signature SignedInfo: is-valid: %1",
          isValid);
    return isValid;
 }
@@ -166,7 +165,7 @@ bool SignatureImpl::AreReferencesValid(const std::set<std::string>& requiredURIs
    std::vector<Covered> covered;
    for (const Ref<SignatureReference>& reference : _references) {
       const bool isValid = reference->Verify();
-      LogTo(_logger.Get(), Logger::kVerbose,
+      LogTo(signatureLogger, Logger::kVerbose,
             "Verification of signature Reference URI: `%1' ; is-valid: %2", reference->GetURI(),
             isValid);
       if (!isValid) {
@@ -184,7 +183,7 @@ bool SignatureImpl::AreReferencesValid(const std::set<std::string>& requiredURIs
                       !(referent.isEnveloped && isLeftOut);
             });
          });
-   LogTo(_logger.Get(), Logger::kVerbose, "Missing reference count: %1",
+   LogTo(signatureLogger, Logger::kVerbose, "Missing reference count: %1",
          static_cast<int64_t>(missing));
    return missing == 0;
 }

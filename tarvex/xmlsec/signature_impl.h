@@ -34,7 +34,6 @@ private:
    bool IsSignedInfoValid(KeyInfoResolver* resolver);
    bool AreReferencesValid(const std::set<std::string>& requiredURIs);
 
-   const Ref<Service::Logger> _logger;
    const std::shared_ptr<SignatureContext> _context;
    const Ref<ElementNode> _root;
    Ref<ElementNode> _element;

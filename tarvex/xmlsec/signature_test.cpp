@@ -119,6 +119,11 @@ TEST_F(SignatureTest, HoldsForWhatWasSignedOnly) {
    EXPECT_EQ("not valid", Verify(Replaced(text, "100", "100<![CDATA[000]]>"), {"#b"}));
    EXPECT_EQ("not valid",
              Verify(Replaced(text, "100", "1<d xmlns:xsi='x' xsi:nil='1'/>00"), {"#b"}));
+   // Names that differ from the signed ones in a colon alone.
+   const std::string dated = Sign("<a><b xmlns='urn:m' until='2020' Id='b'/></a>", "#b");
+   EXPECT_EQ("valid", Verify(dated, {"#b"}));
+   EXPECT_EQ("not valid", Verify(Replaced(dated, "until=", ":until="), {"#b"}));
+   EXPECT_EQ("not valid", Verify(Replaced(dated, "xmlns=\"urn:m", "xmlns:=\"urn:m"), {"#b"}));
    const std::string whole = Sign("<a><b/></a>", "", "signer", "");
    EXPECT_EQ("valid", Verify(whole, {""}));
    EXPECT_EQ("not valid", Verify(Replaced(whole, "<b/>", "<b/><b/>"), {""}));
@@ -131,6 +136,7 @@ TEST_F(SignatureTest, AForgeryAroundASignedPartIsNotCovered) {
    EXPECT_EQ("not valid", Verify(text, {""}));
    EXPECT_EQ("not valid", Verify(Replaced(text, "<a>", "<a><o Id='o'/>"), {"#o"}));
    EXPECT_EQ("not valid", Verify(text, {"#nowhere"}));
+   EXPECT_EQ("not valid", Verify(Replaced(text, "<b ", "<b xmlns:Id='other' "), {"#other"}));
    // A second element of that name, be it marked as nil.
    const std::string twice = "Duplicate URI found: b";
    EXPECT_EQ(twice, Verify(Replaced(text, "<a>", "<a><f Id='b'/>"), {"#b"}));

@@ -15,7 +15,9 @@ bool HasId(const ElementNodeImpl& element, std::string_view id) {
    return std::any_of(attributes.begin(), attributes.end(), [id](const auto& attribute) {
       const std::string_view name = attribute.first;
       const std::string_view local = name.substr(name.find(':') + 1);
-      return (local == "id" || local == "Id" || local == "ID") && attribute.second == id;
+      // Anybody can add a declaration to a signed element and not break the signature.
+      return !name.starts_with("xmlns:") && (local == "id" || local == "Id" || local == "ID") &&
+             attribute.second == id;
    });
 }
 
