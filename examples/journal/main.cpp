@@ -112,7 +112,9 @@ void Obey(const std::string& line, Ref<BasicFileOpsJournal>& current) {
    } else if (command == "undo") {
       Undo(argument);
    } else if (command == "delete") {
-      current.Reset();
+      if (current && current->GetJournalId() == argument) {
+         current.Reset();
+      }
       Journals::Delete(argument);
       printf("deleted\n");
    } else {

@@ -168,7 +168,7 @@ void JrnlFilePersistenceProvider::WriteRecord(const std::string& record) {
    if (end < kDataStart) {
       throw JrnlException("Can not seek to the of file: " + _path);
    }
-   if (end != size && !CutBack(file, end)) {
+   if ((_cutTo >= 0 || end != size) && !CutBack(file, end)) {
       throw JrnlException("Failed to write to " + _path + ": " + Err_LastErrorString());
    }
    _isEndKnown = true;
@@ -255,7 +255,9 @@ bool JrnlFilePersistenceProvider::IsJournalFile() {
 
 bool JrnlFilePersistenceProvider::DeleteJournal() {
    LogTo(_logger.Get(), Logger::kVerbose, "Deleting Journal %1.", _path);
-   const bool deleted = File_Unlink(_path.c_str()) == 0;
+   // It must not be back after a power failure, or somebody undoes what was finished.
+   const bool deleted = File_UnlinkIfPresent(_path.c_str()) == 0 &&
+                        Platform::SyncDirectory(std::string(Platform::ParentPath(_path)));
    if (deleted) {
       LogTo(_logger.Get(), Logger::kTrivia, "Journal File %1 deleted", _path);
       Close();

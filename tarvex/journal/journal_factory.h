@@ -25,8 +25,8 @@ public:
    // The same object for as long as somebody holds it.
    static Ref<BasicFileOpsJournal> Get(const std::string& id);
 
-   // Append all journals in the directory, or their ids. What is no journal is left out; so is one
-   // that cannot be opened, with a warning.
+   // Append all journals in the directory, or their ids. What is no journal, or cannot be read as
+   // one, is left out with a warning.
    static void List(std::vector<Ref<BasicFileOpsJournal>>& out);
    static void List(std::vector<std::string>& out);
 

@@ -1,9 +1,9 @@
 #include "tarvex/journal/journal_manager.h"
 
 #include <ctime>
-#include <memory>
 #include <mutex>
 
+#include "tarvex/core/functor.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/journal/file_persistence_provider.h"
 #include "tarvex/journal/journal_factory.h"
@@ -34,10 +34,10 @@ bool IsJournalId(const std::string& id) {
 
 }  // namespace
 
-BasicFileOpsJournal::Manager::CountedCall::~CountedCall() {
+void BasicFileOpsJournal::Manager::CountCall() {
    constexpr uint32_t kCallsBetweenSweeps = 11;
-   if (_manager->_callCount++ % kCallsBetweenSweeps == 0) {
-      _manager->Sweep();
+   if (_callCount++ % kCallsBetweenSweeps == 0) {
+      Sweep();
    }
 }
 
@@ -47,7 +47,7 @@ std::string BasicFileOpsJournal::Manager::MakeId() {
 
 Ref<BasicFileOpsJournal> BasicFileOpsJournal::Manager::Create(uint32_t callerId, const void* data,
                                                               uint32_t size) {
-   const CountedCall counted(this);
+   const ScopeGuard counted([this] { CountCall(); });
    for (;;) {
       const std::string id = MakeId();
       const auto made = MakeRef<Entry>();
@@ -72,7 +72,7 @@ Ref<BasicFileOpsJournal> BasicFileOpsJournal::Manager::Create(uint32_t callerId,
 }
 
 Ref<BasicFileOpsJournal> BasicFileOpsJournal::Manager::Get(const std::string& id) {
-   const CountedCall counted(this);
+   const ScopeGuard counted([this] { CountCall(); });
    if (!IsJournalId(id)) {
       throw JrnlException("Not a journal ID: " + id);
    }
@@ -107,17 +107,14 @@ void BasicFileOpsJournal::Manager::List(std::vector<Ref<BasicFileOpsJournal>>& o
       }
       try {
          out.push_back(Get(name));
-      } catch (const JrnlIOException& exception) {
+      } catch (const JrnlException& exception) {
          LogTo(_logger.Get(), Logger::kWarning, "Journal %1 is left out: %2", name, &exception);
-      } catch (const JrnlException&) {
-         // Not a journal.
       }
    }
 }
 
 void BasicFileOpsJournal::Manager::Delete(Ref<BasicFileOpsJournal>& journal) {
-   const std::unique_ptr<Manager, void (*)(Manager*)> sweep(
-         this, [](Manager* manager) { manager->Sweep(); });
+   const ScopeGuard sweep([this] { Sweep(); });
    constexpr int32_t kUsualHolders = 2;  // the caller and the registry
    if (const int32_t holders = journal->GetRefCount(); holders > kUsualHolders) {
       LogTo(_logger.Get(), Logger::kWarning,

@@ -31,19 +31,9 @@ private:
       Ref<BasicFileOpsJournal> journal TARVEX_GUARDED_BY(this);
    };
 
-   // Sweeps after every eleventh call, also after one that has thrown.
-   class CountedCall {
-   public:
-      explicit CountedCall(Manager* manager) : _manager(manager) {}
-      CountedCall(const CountedCall&) = delete;
-      CountedCall& operator=(const CountedCall&) = delete;
-      ~CountedCall();
-
-   private:
-      Manager* const _manager;
-   };
-
    std::string MakeId();
+   // Sweeps after every eleventh call, also after one that has thrown.
+   void CountCall();
    void Sweep();
 
    std::atomic<uint32_t> _nextId{0};

@@ -212,8 +212,8 @@ TEST_F(JournalTest, ListFindsAllJournalsAndNothingElse) {
 }
 
 TEST_F(JournalTest, IdsStayInTheDirectory) {
-   Put("1.0", Start("1.0"));
-   std::filesystem::copy_file(Folder() + "/1.0", _folder + "/1.0");
+   // Fit for the id that leads there.
+   Put("../1.0", Start("../1.0"));
    Expect("", [] {
       for (const char* id : {"", ".", "..", "../1.0", "/etc/passwd", "..\\1.0"}) {
          try {
