@@ -78,6 +78,9 @@ void RecordPeerBindingInfo(X509_STORE_CTX* context, VerifyBlock& block) {
 
 int VerifyCallback(int, X509_STORE_CTX* context) noexcept {
    VerifyBlock* block = BlockSlot::Get(GetConnection(context));
+   if (!block) {
+      return 0;  // a later handshake, after one in which the peer had no certificate
+   }
    const bool accepted = SSL_VerifyCbHelper(context, block, block->systemStore);
    try {
       RecordPeerBindingInfo(context, *block);

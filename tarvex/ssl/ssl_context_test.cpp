@@ -103,6 +103,26 @@ TEST_F(SslContextTest, TakesTheAuthoritiesSetBeforeItWasMade) {
    EXPECT_FALSE(Trusts(withCrl, server));
 }
 
+TEST_F(SslContextTest, NoCipherListGoesAroundTheCertificate) {
+   // Whoever sits on the way answers without any.
+   boost::asio::ssl::context stranger(boost::asio::ssl::context::tls);
+   SSL_CTX_set_security_level(stranger.native_handle(), 0);
+   ASSERT_EQ(1, SSL_CTX_set_cipher_list(stranger.native_handle(), "aNULL"));
+   MakeCertificate(_folder, "own");
+   Ref<SSLContext> server;
+   CreateSSLContext(Store("own.crt", "own.key").Get(), false, server);
+   for (const char* ciphers : {"ALL", "HIGH", "none of these"}) {
+      boost::asio::ssl::context client(boost::asio::ssl::context::tls);
+      SSLContextSettings settings;
+      settings.protocols = "tls1.1 tls1.2";
+      settings.ciphers = ciphers;
+      SSLApplySettings(client.native_handle(), settings);
+      EXPECT_FALSE(TlsPair(client.native_handle(), stranger.native_handle()).Handshake())
+            << ciphers;
+      EXPECT_TRUE(TlsPair(client.native_handle(), Handle(server)).Handshake()) << ciphers;
+   }
+}
+
 TEST_F(SslContextTest, AllowsTheProtocolsOfItsSettings) {
    constexpr int kOld = TLS1_VERSION, kTls11 = TLS1_1_VERSION, kTls12 = TLS1_2_VERSION;
    const struct {

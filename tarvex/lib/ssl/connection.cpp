@@ -70,7 +70,7 @@ int32_t SSLClassifyError(const SSL* ssl, int result) {
                           ERR_GET_REASON(ERR_peek_error()) == SSL_R_UNEXPECTED_EOF_WHILE_READING;
    switch (isBareEnd ? SSL_ERROR_SYSCALL : code) {
       case SSL_ERROR_SSL:
-         SetLastError(kErrorNone);
+         SetLastError(kErrorSocketAccess);
          Warning("SSL: Unknown SSL Error\n");
          SSLPrintErrors(Log);
          break;
@@ -244,6 +244,11 @@ bool SSL_SetupConnectAndVerifyWithContext(SSLConnection* connection, SSLVerifyPa
 
 int32_t SSL_TryCompleteConnect(SSLConnection* connection) {
    const int32_t result = Advance(connection, SSL_connect);
+   if (result == 1 && connection->param && connection->param->result == kSSLNotVerified) {
+      Warning("SSL: the server has shown no certificate\n");
+      connection->error = true;
+      return -1;
+   }
    if (result == 1) {
       connection->encrypted = true;
       connection->param = nullptr;
@@ -334,7 +339,10 @@ int64_t SSL_Write(SSLConnection* connection, const void* data, size_t length) {
       case Way::kPlain:
          return SendToSocket(connection->fd, data, Clamp(length));
       case Way::kEncrypted:
-         return Finish(connection, SSL_write(connection->ssl.get(), data, Clamp(length)));
+         // Nothing written is a failure to the crypto library.
+         return length == 0
+                      ? 0
+                      : Finish(connection, SSL_write(connection->ssl.get(), data, Clamp(length)));
       case Way::kRefused:
          break;
    }

@@ -14,7 +14,8 @@ struct SSLConnection;
 //
 // Functions that move data return the bytes moved, or -1 with the reason as the last error:
 // kErrorWouldBlock asks to come again when the socket is ready, kErrorSocketAccess says that the
-// connection has failed for good, and kErrorNone that the peer has ended it.
+// connection has failed for good, and kErrorNone that the peer has ended it. A write that is tried
+// again has to offer at least the same bytes.
 
 // SSL_Shutdown closes the socket too, when told so.
 TARVEX_API SSLConnection* SSL_New(int32_t socket, bool closeOnShutdown);

@@ -79,6 +79,7 @@ protected:
       const bool connected = SSL_ConnectAndVerify(client, param);
       if (connected) {
          char text[6] = "";
+         EXPECT_EQ(SSL_Write(client, "", 0), 0);
          EXPECT_EQ(SSL_Write(client, "hello", 5), 5);
          EXPECT_EQ(SSL_Read(client, text, 5), 5);
          EXPECT_STREQ(text, "hello");

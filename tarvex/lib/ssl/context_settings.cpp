@@ -23,8 +23,14 @@ void SSLApplySettings(SSL_CTX* context, const SSLContextSettings& settings) {
       if (result != 1) {
          Warning("lib/ssl: the %s list is not valid and has no effect: %s\n", name, list.c_str());
       }
+      return result == 1;
    };
-   check(SSL_CTX_set_cipher_list(context, settings.ciphers.c_str()), "cipher", settings.ciphers);
+   // Ciphers without a certificate would go around every verification. A list that is not valid has
+   // emptied the context's own.
+   if (!check(SSL_CTX_set_cipher_list(context, (settings.ciphers + ":!aNULL").c_str()), "cipher",
+              settings.ciphers)) {
+      SSL_CTX_set_cipher_list(context, "DEFAULT:!aNULL");
+   }
    check(SSL_CTX_set1_curves_list(context, settings.curves.c_str()), "curves", settings.curves);
    SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);
 }

@@ -7,10 +7,10 @@
 #include "tarvex/lib/lock/guard.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/ssl/context_settings.h"
 #include "tarvex/lib/ssl/crypto_library.h"
 #include "tarvex/lib/ssl/dh_parameters.h"
 #include "tarvex/lib/ssl/library_binding.h"
-#include "tarvex/lib/ssl/settings.h"
 #include "tarvex/lib/ssl/state.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/path.h"
@@ -107,11 +107,8 @@ SSL_CTX* SSL_NewContext() {
       SSLPrintErrors(Warning);
       Panic("Error Starting Up Default SSL context\n");
    }
-   SSLSetContextOptions(context, SSLGetDefaultOptions());
-   SSL_CTX_set_mode(context, SSL_MODE_AUTO_RETRY);
-   SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);
-   SSL_CTX_set_cipher_list(context, SSLGetCipherList());
-   SSL_CTX_set1_groups_list(context, SSLGetCurvesList());
+   SSLApplySettings(context, {});
+   SSL_CTX_set_mode(context, SSL_MODE_AUTO_RETRY | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
    SSL_CTX_set_dh_auto(context, 1);
    ERR_clear_error();
    return context;

@@ -64,24 +64,10 @@ uint64_t SSLProtocolFlagsFromList(std::string_view list) {
    return flags;
 }
 
-uint64_t SSLGetProtocolFlags() {
-   static const uint64_t flags = [] {
-      const char* list = SSLGetProtocolList();
-      const uint64_t read = SSLProtocolFlagsFromList(list);
-      Log("lib/ssl: protocol list %s (openssl flags %#lx)\n", list, static_cast<long>(read));
-      return read;
-   }();
-   return flags;
-}
-
 uint64_t SSLGetCommonOptions() {
    return SSL_OP_CIPHER_SERVER_PREFERENCE | SSL_OP_SINGLE_DH_USE | SSL_OP_SINGLE_ECDH_USE |
           SSL_OP_NO_COMPRESSION | SSL_OP_NO_TICKET | SSL_OP_DONT_INSERT_EMPTY_FRAGMENTS |
           SSL_OP_NO_SESSION_RESUMPTION_ON_RENEGOTIATION;
-}
-
-uint64_t SSLGetDefaultOptions() {
-   return SSLGetProtocolFlags() | SSLGetCommonOptions();
 }
 
 void SSLSetContextOptions(SSL_CTX* context, uint64_t options) {

@@ -135,8 +135,9 @@ bool Decide(int error, SSLVerifyParam* param) {
       SSLAddProblem(param, X509_verify_cert_error_string(error), SSLProblemFromVerifyError(error));
       flags &= ~kSSLChainOk;
    }
-   // The system's authorities know of no revocation, so they cannot overrule it.
-   if (error == X509_V_ERR_CERT_REVOKED) {
+   // The system's authorities know of no revocation, so they cannot overrule it, nor stand in for a
+   // list that is missing.
+   if (error == X509_V_ERR_CERT_REVOKED || error == X509_V_ERR_UNABLE_TO_GET_CRL) {
       flags &= ~kSSLSystemTrusts;
    }
    param->trusted =
