@@ -18,7 +18,6 @@ namespace {
 constexpr char kReadingRequest[] = "Timed out reading HTTP request.";
 constexpr char kBetweenRequests[] = "Timed out reading between HTTP requests.";
 
-constexpr uint64_t kMostDiscarded = 65'536;
 // What is read from a client that still sends when its connection ends, and how long.
 constexpr uint64_t kMostBeforeClose = 262'144;
 constexpr int64_t kLongestBeforeClose = 5'000'000;
@@ -41,6 +40,22 @@ void HttpConnection::SetReadTimeout(int64_t timeout, Logger::LogLevel level, con
       _readPhase = phase;
       _stream->SetReadTimeout(timeout, level, phase);
    }
+}
+
+// The time-out is one for the whole: a client that sends a byte now and then would otherwise hold
+// the connection for days.
+bool HttpConnection::LimitRead(Logger::LogLevel level, const char* phase) {
+   const int64_t timeout = GetReadTimeout();
+   const int64_t elapsed = std::chrono::duration_cast<std::chrono::microseconds>(
+                                 std::chrono::steady_clock::now() - _readStart)
+                                 .count();
+   if (timeout >= 0 && elapsed > timeout) {
+      LogTo(_logger.Get(), level, phase);
+      _stream->Close();
+      return false;
+   }
+   SetReadTimeout(timeout < 0 ? timeout : timeout - elapsed, level, phase);
+   return true;
 }
 
 void HttpConnection::SetWriteTimeout(bool isAuthenticated) {
@@ -78,33 +93,21 @@ void HttpConnection::OnReadable(Exception* exception) {
             static_cast<const Object*>(_stream.Get()), exception);
       return;
    }
-   _headStart = std::chrono::steady_clock::now();
+   _readStart = std::chrono::steady_clock::now();
    _head.emplace(_input);
    if (_input.IsEmpty() || !TryHead()) {
       ReadHead();
    }
 }
 
-// The time-out is one for the whole head: a client that sends a byte now and then would otherwise
-// hold the connection for days.
 void HttpConnection::ReadHead() {
    for (;;) {
       _input.Prepare();
       const auto room = static_cast<int32_t>(_input.GetRoomSize());
       const int32_t count = System::TryRead(_stream.Get(), _input.GetRoom(), room);
       if (count <= 0) {
-         const auto elapsed = std::chrono::duration_cast<std::chrono::microseconds>(
-                                    std::chrono::steady_clock::now() - _headStart)
-                                    .count();
-         const int64_t timeout = GetReadTimeout();
-         if (timeout >= 0 && elapsed > timeout) {
-            LogTo(_logger.Get(), Logger::kWarning, kReadingRequest);
-            _stream->Close();
+         if (!LimitRead(Logger::kWarning, kReadingRequest)) {
             return;
-         }
-         if (count == 0) {
-            SetReadTimeout(timeout < 0 ? timeout : timeout - elapsed, Logger::kWarning,
-                           kReadingRequest);
          }
          const Ref<HttpConnection> self(this);
          _stream->AsyncRead(_input.GetRoom(), room,
@@ -246,11 +249,14 @@ void HttpConnection::Abandon() {
 void HttpConnection::ResponseCompleted(RequestImpl* request, bool close, bool isAuthenticated) {
    _isAuthenticated = _isAuthenticated || isAuthenticated;
    RequestBody* const body = request->TakeBody();
-   if (close || !body) {
-      CloseAfterAnswer(body && body->IsComplete());
+   if (!body) {
+      CloseAfterAnswer(Input::kBeingRead);
+   } else if (close) {
+      const bool isRead = body->IsComplete() && !request->HasFailed();
+      CloseAfterAnswer(isRead ? Input::kRead : Input::kUnread);
    } else {
-      SetReadTimeout(GetReadTimeout(), Logger::kTrivia, kBetweenRequests);
-      Discard(Ref<RequestImpl>(request), body, kMostDiscarded);
+      _readStart = std::chrono::steady_clock::now();
+      Discard(Ref<RequestImpl>(request), body, RequestBody::kMostDiscarded);
    }
 }
 
@@ -260,7 +266,7 @@ void HttpConnection::Discard(const Ref<RequestImpl>& request, RequestBody* body,
          const size_t taken = body->Take(scratch, kScratchSize);
          budget -= std::min<uint64_t>(taken, budget);
          if (budget == 0) {
-            CloseAfterAnswer(false);
+            CloseAfterAnswer(Input::kUnread);
             return;
          }
          if (taken > 0 || body->IsComplete()) {
@@ -274,6 +280,9 @@ void HttpConnection::Discard(const Ref<RequestImpl>& request, RequestBody* body,
          if (count > 0) {
             input.Add(static_cast<size_t>(count));
             continue;
+         }
+         if (!LimitRead(Logger::kTrivia, kBetweenRequests)) {
+            return;
          }
          const Ref<HttpConnection> self(this);
          _stream->AsyncRead(
@@ -289,15 +298,17 @@ void HttpConnection::Discard(const Ref<RequestImpl>& request, RequestBody* body,
          return;
       }
    } catch (const Exception&) {
-      CloseAfterAnswer(false);  // the framing is broken
+      CloseAfterAnswer(Input::kUnread);  // the framing is broken
       return;
    }
    _input = std::exchange(body->GetInput(), {});
+   SetReadTimeout(GetReadTimeout(), Logger::kTrivia, kBetweenRequests);
    WaitForRequest();
 }
 
-void HttpConnection::CloseAfterAnswer(bool isInputRead) {
-   if ((isInputRead && !System::HasInput(_stream.Get())) || !System::EndSending(_stream.Get())) {
+void HttpConnection::CloseAfterAnswer(Input input) {
+   if ((input == Input::kRead && !System::HasInput(_stream.Get())) ||
+       !System::EndSending(_stream.Get())) {
       _stream->Close();
       return;
    }
@@ -305,7 +316,9 @@ void HttpConnection::CloseAfterAnswer(bool isInputRead) {
    const Ref<HttpConnection> self(this);
    System::GetThreadPoolOrApps()->ScheduleIoAfter(
          [self](System::ScheduledItem*) { self->_stream->Close(); }, kLongestBeforeClose, limit);
-   ReadUntilClosed(limit, kMostBeforeClose);
+   if (input != Input::kBeingRead) {
+      ReadUntilClosed(limit, kMostBeforeClose);
+   }
 }
 
 void HttpConnection::ReadUntilClosed(const Ref<System::ScheduledItem>& limit, uint64_t budget) {

@@ -47,9 +47,15 @@ private:
    void Dispatch(RequestImpl* request, const Ref<Response>& response);
    // Reads the rest of a body, so that the next request can be found.
    void Discard(const Ref<RequestImpl>& request, RequestBody* body, uint64_t budget);
+   // What the client has sent when its connection ends.
+   enum class Input {
+      kRead,
+      kUnread,
+      kBeingRead,  // by a handler that has answered already
+   };
    // Closes so that the client gets all that was written: a reset, the answer to input that nobody
    // reads, would take it away.
-   void CloseAfterAnswer(bool isInputRead);
+   void CloseAfterAnswer(Input input);
    void ReadUntilClosed(const Ref<System::ScheduledItem>& limit, uint64_t budget);
 
    const Ref<HttpSvcImpl> _service;
@@ -58,8 +64,8 @@ private:
    const Ref<System::Stream> _stream;
 
    InputBuffer _input;
-   std::optional<RequestHeadReader> _head;  // of the head that is being read
-   std::chrono::steady_clock::time_point _headStart;
+   std::optional<RequestHeadReader> _head;            // of the head that is being read
+   std::chrono::steady_clock::time_point _readStart;  // of the head, or of a body to discard
    bool _isAuthenticated = false;
    // What the stream's time-outs are set to; setting them costs a lock.
    const char* _readPhase = nullptr;
@@ -67,6 +73,9 @@ private:
    int64_t _writeTimeout = -1;
 
    void SetReadTimeout(int64_t timeout, Service::Logger::LogLevel level, const char* phase);
+   // Gives the next read what is left of the time since `_readStart`. When that is nothing, closes
+   // the stream and returns false.
+   bool LimitRead(Service::Logger::LogLevel level, const char* phase);
    int64_t GetReadTimeout() const {
       return _isAuthenticated ? _config->authenticatedReadTimeout : _config->readTimeout;
    }

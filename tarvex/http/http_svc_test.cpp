@@ -104,12 +104,13 @@ protected:
       }
    }
 
-   void Start() {
+   void Start(Service::Config::View* settings = nullptr) {
       Ref<System::TCPServerSocket> socket;
       System::GetSystemFactorySafe()->CreateTCPServerSocket(socket);
       _port = FindFreePort();
       socket->Bind("127.0.0.1", _port);
-      CreateHttpSvc(socket.Get(), nullptr, {}, _service);
+      _service = MakeRef<HttpSvcImpl>(socket.Get(), nullptr, settings,
+                                      std::vector<ResponseHeaderDefinition>());
       _service->SetDefaultRequestHandler(_handler.Get());
       _service->Start();
    }
@@ -343,6 +344,60 @@ TEST_F(HttpSvcTest, SlowClientsHoldNoWorker) {
             }
             return total;
          }());
+}
+
+TEST_F(HttpSvcTest, AnswersArriveWhileTheClientStillSends) {
+   Start();
+   // As much as a head may have, then more while the answer is on its way.
+   Client client(_port);
+   client.Send("G" + std::string(20'479, 'e'));
+   for (int i = 0; i < 3; ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      client.Send("eee");  // refused after a reset
+   }
+   shutdown(client.GetSocket(), SHUT_WR);
+   EXPECT_TRUE(client.ReadAll().starts_with("HTTP/1.1 400"));
+}
+
+TEST_F(HttpSvcTest, AHandlerReadsOnAfterItsAnswer) {
+   char body[8] = {};
+   std::atomic<uint64_t> received{0};
+   On("/", [&](Request* request, Response* response) {
+      request->AsyncRead(body, sizeof body,
+                         [&](Request*, Exception*, uint64_t count) { received = count; });
+      response->SendStatus(ResponseCode::Ok);
+   });
+   Start();
+   Client client(_port);
+   client.Send("POST / HTTP/1.1\r\nContent-Length: 3\r\n\r\n");
+   EXPECT_TRUE(client.ReadAll().starts_with(kOk));
+   client.Send("abc");
+   EXPECT_TRUE(WaitUntil([&] { return received == 3; }));
+   EXPECT_STREQ("abc", body);
+}
+
+TEST_F(HttpSvcTest, AnUnwantedBodyHasOneTimeoutForAllOfIt) {
+   On("/", [](Request*, Response* response) {
+      Write(response, "i");
+      response->Complete();
+   });
+   Ref<Service::Config> config;
+   Ref<Service::Config::View> view;
+   Service::CreateScratchConfig(config);
+   config->GetRootView(view);
+   view->Set("readTimeoutMs", 200);
+   Start(view.Get());
+   Client client(_port);
+   client.Send("POST / HTTP/1.1\r\nContent-Length: 1000\r\n\r\n");
+   client.ReadUntil("\r\n\r\ni");
+   char end;
+   int sent = 0;
+   for (; sent < 100 && recv(client.GetSocket(), &end, 1, MSG_DONTWAIT) < 0 && errno == EAGAIN;
+        ++sent) {
+      client.Send("b");
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+   }
+   EXPECT_LT(sent, 100);
 }
 
 TEST_F(HttpSvcTest, HandlersServeWhatLiesBelowTheirPath) {

@@ -16,8 +16,6 @@ using System::Stream;
 namespace {
 
 constexpr char kClosedEarly[] = "The HTTP client closed the stream prematurely.";
-// As much of a body is read and thrown away, to keep the connection.
-constexpr uint64_t kMostDiscarded = 65'536;
 
 bool IsLoopback(const std::string& address) {
    return address.starts_with("127.") || address == "::1";
@@ -267,7 +265,7 @@ bool RequestImpl::EndsConnection() {
    }
    const uint64_t length = _body.GetLength();
    _use = Use::kFree;
-   return (length > kMostDiscarded && length != RequestBody::kUnknown) ||
+   return (length > RequestBody::kMostDiscarded && length != RequestBody::kUnknown) ||
           (length > 0 && IsExpect100Continue() && !_isContinueSent);
 }
 

@@ -56,6 +56,7 @@ public:
 
    // The head was wrong, so the body is unknown.
    void Fail() { _hasFailed = true; }
+   bool HasFailed() const { return _hasFailed; }
    // The client has been told to send its body.
    void ContinueSent() { _isContinueSent = true; }
    // Whether no further request can follow on the connection: nobody could tell where it begins,

@@ -21,8 +21,6 @@ using System::Synchronized;
 
 namespace {
 
-// What stands around a block's data at the most.
-constexpr size_t kBlockFrame = 2'064;
 constexpr char kConnection[] = "Connection";
 
 // The line of the current second, which most responses share.
@@ -54,7 +52,7 @@ ResponseImpl::ResponseImpl(HttpConnection* connection, RequestImpl* request,
         _stream(connection->GetStream()),
         _traits(traits),
         _isHead(request->GetMethod() == HTTP_METHOD_HEAD),
-        _blockSize(GetBufferSize() - kBlockFrame) {
+        _blockSize(GetBufferSize() - kBufferReserve) {
    _header.Clear();
 }
 

@@ -14,8 +14,6 @@ using Service::LogTo;
 namespace {
 
 constexpr size_t kDefaultBufferSize = 16'344;
-// Of the buffer, what stands in front of a block's data and behind it.
-constexpr size_t kBufferReserve = 2'064;
 
 constinit std::atomic<size_t> bufferSize{kDefaultBufferSize};
 

@@ -50,7 +50,9 @@ struct ClientTraits {
 ClientTraits ComputeClientTraits(int32_t version, const std::string* connection,
                                  const std::string* userAgent, const HttpSvcConfig& config);
 
-// The size that SetBufferSize has set.
+// Of a response's buffer, what stands in front of a block's data and behind it.
+inline constexpr size_t kBufferReserve = 2'064;
+// The size that SetBufferSize has set; always more than the reserve.
 size_t GetBufferSize();
 
 }  // namespace Tarvex::Http
