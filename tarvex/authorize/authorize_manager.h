@@ -73,9 +73,10 @@ protected:
 // auth_exception.h.
 class TARVEX_API AuthorizeManager : public System::RWLockableObjectImpl {
 public:
-   // Loads what is stored, deletes permissions that no longer fit, and makes sure that somebody may
-   // do everything. False when that failed: the reason is logged and the host should not go on.
-   // Takes references on all but the helper.
+   // Loads what is stored, deletes permissions that no longer fit, and lets the administrator do
+   // everything if nobody may. False when that failed: the reason is logged and the host should not
+   // go on. When only the storage refuses that permission, it is logged, and root sessions alone
+   // can do everything. Takes references on all but the helper.
    static bool Init(UserDirectory* directory, StorageProvider* storage, AppModelProvider* model,
                     Service::Logger* logger, StartupHelper& helper);
    // Null before Init and after Shutdown.

@@ -49,8 +49,12 @@ bool AuthorizeManager::HasRootAccess(Session* session) const {
       return true;
    }
    const SessionAccess access(session);
+   if (access.IsRoot()) {
+      return true;
+   }
    const UserData* const data = access.GetUserData();
-   return access.IsRoot() || (data && data->HasViewOnRoot());
+   const ReadHolder lock(this);  // a change under way has dropped what the user may see
+   return data && data->HasViewOnRoot();
 }
 
 // --- Checks ---

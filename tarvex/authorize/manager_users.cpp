@@ -6,6 +6,7 @@
 #include "tarvex/lib/digest/random.h"
 #include "tarvex/lib/string/base64.h"
 #include "tarvex/logging/log_exception.h"
+#include "tarvex/session/session_log_id.h"
 
 // Connected users, and their rights after a change.
 namespace Tarvex::Authorize {
@@ -18,15 +19,17 @@ bool AuthorizeManager::AddConnection(Session* session, const std::string& userNa
                                      Ref<System::AuthTokenHelper> token, bool root) {
    Ref<UserData> data;
    Ref<AuthorizeSessionObject> object;
+   bool canView = root;
    {
       const WriteHolder lock(this);
       if (!root) {
          data = ConnectUser(userName, std::move(token));
+         canView = data->HasViewOnRoot();
       }
       object = new AuthorizeSessionObject(*session, userName, root, _userCache, data);
    }
    session->SetAuthData(object.Get());
-   return root || data->HasViewOnRoot();
+   return canView;
 }
 
 Ref<UserData> AuthorizeManager::ConnectUser(const std::string& userName,
@@ -210,16 +213,20 @@ void AuthorizeManager::RefreshAffectedUsers(const Principals& principals, bool p
       if (data.GetRights().matchedGroups.contains(group)) {
          return true;
       }
+      GroupInfo& known = groups[group];
+      if (known.result == UserValidationResult::kNotFound) {
+         return false;
+      }
       try {
-         Ref<UserInfo>& info = groups[group].info;
-         if (!info) {
-            _directory->GetUserInfo(group, true, info);
+         if (!known.info) {
+            _directory->GetUserInfo(group, true, known.info);
          }
-         return _directory->IsGroupMember(info.Get(), data.GetUser(), data.GetToken().Get());
+         return _directory->IsGroupMember(known.info.Get(), data.GetUser(), data.GetToken().Get());
       } catch (const AuthUserNotFoundException&) {
+         known.result = UserValidationResult::kNotFound;
          return false;
       } catch (const AuthUserException&) {
-         return false;
+         return true;  // nobody can tell, and a refresh denies what may be denied
       }
    };
    const auto isAffected = [&](const UserData& data) {
@@ -267,7 +274,7 @@ void AuthorizeManager::RefreshUsers(const std::set<std::string>& users, bool pri
       } catch (const std::exception& exception) {
          LogTo(_logger.Get(), Logger::kWarning,
                "[Authorize] Failed to recalculate permissions for user session %1: %2",
-               user.sessionId, exception.what());
+               SessionLogId(user.sessionId), exception.what());
       }
    }
    try {

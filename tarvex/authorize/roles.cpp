@@ -86,7 +86,9 @@ void Roles::AddPrivileges(const std::list<PrivilegeDef>& definitions) {
    _privileges.merge(added);
    _privilegeList.splice(_privilegeList.end(), inOrder);
    _roles.at(kAdminRole)->privileges |= forAdmin;
-   _roles.at(kNoCryptoAdminRole)->privileges |= forNoCryptoAdmin;
+   if (const auto role = _roles.find(kNoCryptoAdminRole); role != _roles.end()) {
+      role->second->privileges |= forNoCryptoAdmin;  // hosts may have removed it
+   }
 }
 
 void Roles::RemovePrivileges(const std::list<PrivilegeDef>& definitions) {
@@ -97,8 +99,10 @@ void Roles::RemovePrivileges(const std::list<PrivilegeDef>& definitions) {
       }
       const Ref<Privilege> privilege = found->second;
       privilege->removed = true;
-      for (const int32_t role : {kAdminRole, kNoCryptoAdminRole}) {
-         _roles.at(role)->privileges.reset(privilege->index);
+      for (const int32_t id : {kAdminRole, kNoCryptoAdminRole}) {
+         if (const auto role = _roles.find(id); role != _roles.end()) {
+            role->second->privileges.reset(privilege->index);
+         }
       }
       _privileges.erase(found);
       _privilegeList.remove(privilege);
