@@ -85,21 +85,11 @@ void StartWatcher(Config::View* root) {
 
 // Dumps go beside the log files, unless "panic" says where.
 void SetDumpLocation(Config::View* root) {
-   bool toFiles = true;
-   std::string directory;
-   std::string name = "tarvexApp";
-   try {
-      root->Get("log/outputToFiles", toFiles);
-      root->Get("log/directory", directory);
-      root->Get("log/name", name);
-      if (root->Get("panic/directory", directory)) {
-         toFiles = true;
-      }
-      root->Get("panic/name", name);
-   } catch (const Exception& error) {
-      LogDefault(Logger::kWarning,
-                 "Encountered errors while reading log/panic parameters:\nException: %1", &error);
-   }
+   const auto own = FindSetting<std::string>(root, "panic/directory");
+   const bool toFiles = own || ReadSetting(root, "log/outputToFiles", true);
+   const std::string directory = own ? *own : ReadSetting(root, "log/directory", "");
+   const std::string name =
+         ReadSetting(root, "panic/name", ReadSetting(root, "log/name", "tarvexApp"));
    if (toFiles && !directory.empty()) {
       System::SetErrorLocation(name, directory);
    }

@@ -94,7 +94,8 @@ void KeepForEmergencies(Location location) {
             location.baseName.c_str(), kSeparator);
 }
 
-[[maybe_unused]] const bool kept = (KeepForEmergencies({}), true);
+// Nothing may be allocated for the first time while a panic holds the other threads.
+[[maybe_unused]] const bool kept = (GetSettings(), KeepForEmergencies({}), true);
 
 void SetLocation(const std::string* baseName, const std::string& directory) {
    Settings& settings = GetSettings();
@@ -226,9 +227,8 @@ void WaitForOtherDump() {
 }
 
 int32_t WritePanicDump() {
-   const int32_t file =
-         Platform::CreateNumberedFile(emergencyLocation.directory, emergencyLocation.prefix,
-                                      kExtension, GetSettings().maxFiles);
+   const int32_t file = Platform::CreateNumberedFile(
+         emergencyLocation.directory, emergencyLocation.prefix, kExtension, GetSettings().maxFiles);
    return file >= 0 && Platform::WriteCoreFile(file) ? 0 : Platform::GetLastError();
 }
 

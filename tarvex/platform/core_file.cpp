@@ -142,8 +142,8 @@ void OnStandStill(int, siginfo_t* info, void* context) {
       if (answers[place].compare_exchange_strong(expected, Answer::kWriting)) {
          StoreRegisters(*static_cast<const ucontext_t*>(context), threads[place]);
          answers[place] = Answer::kThere;
-         StandUntilReleased();
       }
+      StandUntilReleased();  // also too late to be described
    }
    errno = error;
 }
@@ -381,7 +381,9 @@ int32_t CreateNumberedFile(const char* directory, const char* prefix, const char
       }
       char* behind;
       const int64_t number = strtol(name.data() + start.size(), &behind, 10);
-      return behind == name.data() + name.size() - end.size() ? number : 0;
+      // Beyond that it is somebody's copy, named by a date.
+      const bool isNumber = behind == name.data() + name.size() - end.size();
+      return isNumber && number > 0 && number < INT_MAX ? number : 0;
    };
    int64_t last = 0;
    VisitNames(path, [&](const char* name) { last = std::max(last, numberOf(name)); });
