@@ -13,6 +13,9 @@ bool File_ReadSecret(const std::string& path, SecretBytes& bytes) {
    if (!file || !GetFileStatus(file.Get(), status)) {
       return false;
    }
+   if (status.size >= INT_MAX) {
+      return Fail(kErrorFileTooLarge);
+   }
    // One byte more than the file has shows its end at once. Pipes have no size.
    size_t room = std::clamp<uint64_t>(status.size + 1, 4096, INT_MAX);
    size_t used = 0;
