@@ -2,6 +2,7 @@
 // Usage: echo serve PORT            until SIGINT or SIGTERM
 //        echo connect HOST PORT     lines from standard input, answers to standard output
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -77,14 +78,18 @@ void Connect(const char* host, int port) {
    char buffer[4096];
    for (std::string line; std::getline(std::cin, line);) {
       line += '\n';
-      socket->Write(line.data(), static_cast<int32_t>(line.size()));
+      // In pieces that fit on the way: the server reads on only when its answers are read.
       for (size_t answered = 0; answered < line.size();) {
-         const int32_t length = socket->Read(buffer, sizeof buffer);
-         if (length == 0) {
-            throw IOException("The server has closed the connection");
+         const size_t piece = std::min(line.size() - answered, sizeof buffer);
+         socket->Write(&line[answered], static_cast<int32_t>(piece));
+         for (const size_t end = answered + piece; answered < end;) {
+            const int32_t length = socket->Read(buffer, sizeof buffer);
+            if (length == 0) {
+               throw IOException("The server has closed the connection");
+            }
+            fwrite(buffer, 1, length, stdout);
+            answered += length;
          }
-         fwrite(buffer, 1, length, stdout);
-         answered += length;
       }
       fflush(stdout);
    }

@@ -111,6 +111,10 @@ int main(int argc, char** argv) {
       const Certificates certificates = ReadCertificates(files);
       if (first != "verify") {
          Sign(first, certificates, uris.empty() ? "" : *uris.begin());
+         if (!std::cout.flush()) {
+            fprintf(stderr, "cannot write the document\n");
+            return 2;
+         }
          return 0;
       }
       const bool isValid = Verify(certificates, uris);
