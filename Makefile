@@ -6,6 +6,7 @@ run:
 	@scripts/run
 
 lint:
+	@scripts/install-dependencies
 	@scripts/lint
 
 test:
