@@ -319,13 +319,14 @@ TEST_F(HttpSvcTest, AHeadNobodyCanAddLinesTo) {
 }
 
 TEST_F(HttpSvcTest, SlowClientsHoldNoWorker) {
-   const std::string large(30'000'000, 'l');
-   On("/large", [&](Request*, Response* response) {
-      const Ref<Response> kept(response);
-      response->SetContentLength(static_cast<int64_t>(large.size()));
-      response->AsyncWrite(large.data(), static_cast<int64_t>(large.size()),
-                           [kept](Response*, Exception*) {});
-   });
+   constexpr size_t kLength = 30'000'000;
+   // The writes to clients that never read end after the test.
+   On("/large",
+      [large = std::make_shared<const std::string>(kLength, 'l')](Request*, Response* response) {
+         const Ref<Response> kept(response);
+         response->SetContentLength(kLength);
+         response->AsyncWrite(large->data(), kLength, [kept, large](Response*, Exception*) {});
+      });
    On("/small", [](Request*, Response* response) { response->SendStatus(ResponseCode::Ok); });
    Start();
    std::vector<std::unique_ptr<Client>> clients;
@@ -336,10 +337,10 @@ TEST_F(HttpSvcTest, SlowClientsHoldNoWorker) {
    }
    EXPECT_TRUE(Exchange("GET /small HTTP/1.1\r\n\r\n").starts_with(kOk));
    EXPECT_EQ(
-         large.size(), clients[1]->ReadUntil("\r\n\r\n").empty() ? 0 : [&] {
+         kLength, clients[1]->ReadUntil("\r\n\r\n").empty() ? 0 : [&] {
             size_t total = 0;
             char buffer[65536];
-            while (total < large.size()) {
+            while (total < kLength) {
                total += static_cast<size_t>(read(clients[1]->GetSocket(), buffer, sizeof buffer));
             }
             return total;
