@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tarvex/xml/parser.h"
+#include "tarvex/testing/parse_document.h"
 #include "tarvex/xmlsec/c14n_canonicalizer.h"
 #include "tarvex/xmlsec/exceptions.h"
 #include "tarvex/xmlsec/identifiers.h"
@@ -13,19 +13,9 @@ using namespace Tarvex::Xml::Security;
 
 namespace {
 
-Ref<Document> Parse(const std::string& text) {
-   Ref<XMLHandler> handler;
-   CreateXMLDocumentHandler(handler);
-   Ref<XMLParser> parser;
-   CreateXMLParser(handler.Get(), parser);
-   Ref<Object> document;
-   parser->Parse(text, document);
-   return dynamic_cast<Document*>(document.Get());
-}
-
 // The canonical form of the element "x", or of the root when there is none.
 std::string Canonical(const std::string& text, const C14NCanonicalizer& canonicalizer) {
-   const Ref<Document> document = Parse(text);
+   const Ref<Document> document = ParseDocument(text);
    ElementNode* apex = document->GetRootElement();
    if (ElementNode* const inner = apex->FindChildElement("x")) {
       apex = inner;
@@ -87,7 +77,7 @@ TEST(Canonicalizer, NeedsNoStackForDepthAndNoTimeForScopes) {
    for (int i = kDepth; i-- > 0;) {
       closed += "</n" + std::to_string(i) + ":e>";
    }
-   const Ref<Document> document = Parse(open + closed);
+   const Ref<Document> document = ParseDocument(open + closed);
    Ref<Canonicalizer> canonicalizer;
    CreateCanonicalizer(std::string(kInclusiveCanonicalization), canonicalizer);
    const Ref<StringWriter> writer = CreateStringWriter();

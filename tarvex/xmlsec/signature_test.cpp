@@ -5,8 +5,8 @@
 #include "tarvex/core/string_util.h"
 #include "tarvex/lib/ssl/crypto_library.h"
 #include "tarvex/testing/certificates.h"
+#include "tarvex/testing/parse_document.h"
 #include "tarvex/xml/navigation.h"
-#include "tarvex/xml/parser.h"
 #include "tarvex/xmlsec/identifiers.h"
 
 using namespace Tarvex;
@@ -17,16 +17,6 @@ namespace {
 
 constexpr char kRsaSha256[] = "http://www.w3.org/2001/04/xmldsig-more#rsa-sha256";
 constexpr char kSha256[] = "http://www.w3.org/2001/04/xmlenc#sha256";
-
-Ref<Document> Parse(const std::string& text) {
-   Ref<XMLHandler> handler;
-   CreateXMLDocumentHandler(handler);
-   Ref<XMLParser> parser;
-   CreateXMLParser(handler.Get(), parser);
-   Ref<Object> document;
-   parser->Parse(text, document);
-   return dynamic_cast<Document*>(document.Get());
-}
 
 std::string Text(Node* node) {
    const Ref<StringWriter> writer = CreateStringWriter();
@@ -74,7 +64,7 @@ protected:
    // The document with a signature as the last child of its root.
    static std::string Sign(const std::string& text, const std::string& uri,
                            const std::string& name = "signer", const std::string& prefix = "ds") {
-      const Ref<Document> document = Parse(text);
+      const Ref<Document> document = ParseDocument(text);
       ElementNode* const root = document->GetRootElement();
       Ref<Signature> signature;
       CreateBlankSignature(root, std::string(kExclusiveCanonicalization), kRsaSha256, prefix,
@@ -95,7 +85,7 @@ protected:
    static std::string Verify(const std::string& text, const std::set<std::string>& required,
                              const Ref<KeyInfoResolver>& resolver = Trust("root")) {
       try {
-         const Ref<Document> document = Parse(text);
+         const Ref<Document> document = ParseDocument(text);
          ElementNode* const root = document->GetRootElement();
          Ref<Signature> signature;
          CreateSignatureFromDom(root, root->FindChildElement("Signature"), signature);
@@ -216,7 +206,7 @@ TEST_F(SignatureTest, SyntaxIsStrict) {
 
 TEST_F(SignatureTest, KeyInformationIsReplacedAsAWhole) {
    const Ref<Document> document =
-         Parse(Replaced(Sign("<a/>", ""), "</ds:Signature>", "\n</ds:Signature>"));
+         ParseDocument(Replaced(Sign("<a/>", ""), "</ds:Signature>", "\n</ds:Signature>"));
    ElementNode* const root = document->GetRootElement();
    Ref<Signature> signature;
    CreateSignatureFromDom(root, root->FindChildElement("Signature"), signature);

@@ -5,7 +5,7 @@
 #include "tarvex/core/string_util.h"
 #include "tarvex/lib/ssl/crypto_objects.h"
 #include "tarvex/testing/certificates.h"
-#include "tarvex/xml/parser.h"
+#include "tarvex/testing/parse_document.h"
 #include "tarvex/xmlsec/canonicalizer.h"
 #include "tarvex/xmlsec/signature.h"
 
@@ -27,16 +27,6 @@ public:
    int64_t count = 0;
 };
 
-Ref<Document> Parse(const std::string& text) {
-   Ref<XMLHandler> handler;
-   CreateXMLDocumentHandler(handler);
-   Ref<XMLParser> parser;
-   CreateXMLParser(handler.Get(), parser);
-   Ref<Object> document;
-   parser->Parse(text, document);
-   return dynamic_cast<Document*>(document.Get());
-}
-
 // A document of 1 MB, as services exchange them.
 Ref<Document> LargeDocument() {
    std::string text =
@@ -47,7 +37,7 @@ Ref<Document> LargeDocument() {
             "<v:Value v:type=\"measure\" unit=\"ms\"><v:Name>request &amp; answer</v:Name>"
             "<v:Number>12.5</v:Number></v:Value>\n";
    }
-   return Parse(text + "</s:Body></s:Envelope>");
+   return ParseDocument(text + "</s:Body></s:Envelope>");
 }
 
 void Write(benchmark::State& state, bool canonical) {
@@ -85,7 +75,7 @@ struct Signed {
       Crypto::CreatePrivateKey(folder + "/signer.key", "", key);
       std::filesystem::remove_all(folder);
 
-      document = Parse("<a>" + std::string(800, 'x') + "</a>");
+      document = ParseDocument("<a>" + std::string(800, 'x') + "</a>");
       ElementNode* const element = document->GetRootElement();
       CreateBlankSignature(element, kCanonicalization,
                            "http://www.w3.org/2001/04/xmldsig-more#rsa-sha256", "ds", signature);
