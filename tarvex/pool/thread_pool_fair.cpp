@@ -26,6 +26,11 @@ namespace {
 
 constexpr std::chrono::seconds kRetryInterval{1};
 
+// While events follow each other so closely that an I/O thread hardly sleeps, it looks for the next
+// one a few times first: to sleep and be woken costs more, and most of it whoever sends.
+constexpr std::chrono::microseconds kShortSleep{50};
+constexpr int32_t kLooksBeforeSleep = 16;
+
 // Whose loop the calling thread runs; null for none.
 thread_local constinit ThreadPoolFair* loopOwner = nullptr;
 
@@ -171,8 +176,23 @@ TimerQueue& ThreadPoolFair::GetTimers() {
 void ThreadPoolFair::RunIo() {
    const LoopThread thread(this, "IO", &_runningIoThreads);
    LogTo(_logger.Get(), Logger::kInfo, "Entering IO thread loop");
+   using Clock = std::chrono::steady_clock;
+   auto last = Clock::now();
+   bool busy = false;
    while (!_stopped) {
-      _ioService.run();
+      if (busy) {
+         if (_ioService.poll() > 0) {
+            last = Clock::now();
+            continue;
+         }
+         if (Clock::now() - last < std::chrono::microseconds(20)) {
+            continue;
+         }
+      }
+      const auto asleep = Clock::now();
+      _ioService.run_one();
+      last = Clock::now();
+      busy = last - asleep < std::chrono::microseconds(50);
    }
 }
 

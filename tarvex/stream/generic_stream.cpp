@@ -18,6 +18,9 @@ const Service::StaticLogger ioLog("IO", Logger::kQuiet);
 
 namespace {
 
+// A read of so much is likely to be one of many.
+constexpr size_t kBulk = 4096;
+
 Ref<WorkQueue> GetCompletionQueue(WorkQueue* queue) {
    Ref<WorkQueue> completionQueue;
    queue->GetCompletionQueue(completionQueue);
@@ -136,12 +139,43 @@ void GenericStream::StartRead(StreamIoObject* object, char* buffer, int32_t leng
       });
       return;
    }
-   object->AsyncReadSome(
-         boost::asio::buffer(buffer, static_cast<size_t>(length)),
-         [this, item = std::move(item)](const error_code& error, size_t bytes) mutable {
-            _readResult = {error, bytes};
-            item.Post();
-         });
+   const boost::asio::mutable_buffer space(buffer, static_cast<size_t>(length));
+   if (_readResult.bytes < kBulk) {
+      object->AsyncReadSome(
+            space, [this, item = std::move(item)](const error_code& error, size_t bytes) mutable {
+               _readResult = {error, bytes};
+               item.Post();
+            });
+      return;
+   }
+   // Much data is read by the worker that goes on with it, whose cache it is in then. Often there
+   // is more already.
+   if (TryRead(object, space)) {
+      item.Post();
+      return;
+   }
+   item.Fill([self = Ref<GenericStream>(this), object = Ref<StreamIoObject>(object), space] {
+      self->ReadableAgain(object.Get(), space);
+   });
+   object->AsyncWaitReadable([this, item = std::move(item)](const error_code& error) mutable {
+      _readResult = {error, 0};
+      item.Post();
+   });
+}
+
+bool GenericStream::TryRead(StreamIoObject* object, boost::asio::mutable_buffer space) {
+   error_code error;
+   const size_t read = object->TryReadSome(space, error);
+   _readResult = {error, read};
+   return error != boost::asio::error::would_block;
+}
+
+void GenericStream::ReadableAgain(StreamIoObject* object, boost::asio::mutable_buffer space) {
+   if (_readResult.error || TryRead(object, space)) {
+      ReadCompleted();
+   } else {
+      StartRead(object, static_cast<char*>(space.data()), static_cast<int32_t>(space.size()));
+   }
 }
 
 void GenericStream::ReadCompleted() {

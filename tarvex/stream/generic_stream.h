@@ -63,6 +63,9 @@ private:
          TARVEX_REQUIRES(this);
    void StartRead(StreamIoObject* object, char* buffer, int32_t length);
    void StartWrite(StreamIoObject* object, const char* data, int32_t length);
+   // False when there is nothing to read yet.
+   bool TryRead(StreamIoObject* object, boost::asio::mutable_buffer space);
+   void ReadableAgain(StreamIoObject* object, boost::asio::mutable_buffer space);
    void ReadCompleted();
    void WriteCompleted();
    bool IsIgnored(const error_code& error) const;
