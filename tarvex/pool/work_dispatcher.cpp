@@ -1,6 +1,8 @@
 #include "tarvex/pool/work_dispatcher.h"
 
 #include <algorithm>
+#include <chrono>
+#include <optional>
 #include <utility>
 
 #include "tarvex/core/exception.h"
@@ -13,11 +15,41 @@ using Service::LogTo;
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 // How often a posting thread runs the scheduler for others before it leaves that to a worker.
 constexpr int32_t kMaxRounds = 16;
 
 // What is kept of the memory that a burst has needed.
 constexpr size_t kMaxKeptEntries = 16 * 1024;
+
+// Items below this time cost less than to wake a thread for them.
+constexpr std::chrono::microseconds kShortItem{2};
+
+// Measures some of the items that the calling worker runs.
+class ItemClock {
+public:
+   void Start() {
+      if (_next-- == 0) {
+         _next = kInterval;
+         _start = Clock::now();
+      }
+   }
+   // Nothing when the item was not measured.
+   std::optional<Clock::duration> Stop() {
+      if (_next != kInterval) {
+         return std::nullopt;
+      }
+      return Clock::now() - _start;
+   }
+
+private:
+   static constexpr int32_t kInterval = 15;
+
+   int32_t _next = 0;
+   Clock::time_point _start;
+};
+thread_local constinit ItemClock itemClock;
 
 }  // namespace
 
@@ -81,9 +113,11 @@ void WorkDispatcher::TakePosted() {
 
 void WorkDispatcher::Unlock(bool always) {
    Sleeper* sleeper = nullptr;
-   if (_sleepers && (always || (!_wakePending && !_ready.IsEmpty()))) {
+   const int32_t wanted =
+         _itemsAreShort ? std::min(_ready.GetSize(), 1) : (_ready.GetSize() + 1) / 2;
+   if (_sleepers && (always || _wakesPending < wanted)) {
       sleeper = std::exchange(_sleepers, _sleepers->next);
-      _wakePending = true;
+      ++_wakesPending;
    }
    const bool grow = IsStuck() && Register(_maxWorkers);
    _lock.unlock();
@@ -96,10 +130,14 @@ void WorkDispatcher::Unlock(bool always) {
 }
 
 WorkItem* WorkDispatcher::Get(WorkItem* finished) {
+   const auto time = finished ? itemClock.Stop() : std::nullopt;
    if (!_lock.try_lock()) {
       _returning.fetch_add(1, std::memory_order_relaxed);
       _lock.lock();
       _returning.fetch_sub(1, std::memory_order_relaxed);
+   }
+   if (time) {
+      _itemsAreShort = *time < kShortItem;
    }
    if (finished) {
       --_busy;
@@ -107,7 +145,7 @@ WorkItem* WorkDispatcher::Get(WorkItem* finished) {
    }
    // Where items are short, workers only get in each other's way: one that finds another at the
    // door leaves the work to it. That one wakes a sleeper if it cannot take it all.
-   bool leaveIt = finished && _returning.load(std::memory_order_relaxed) > 0;
+   bool leaveIt = finished && _itemsAreShort && _returning.load(std::memory_order_relaxed) > 0;
    WorkItem* item = nullptr;
    while (!_stopped) {
       Dispatch();
@@ -132,6 +170,7 @@ WorkItem* WorkDispatcher::Get(WorkItem* finished) {
    if (finished) {
       FreeWorkItem(finished);
    }
+   itemClock.Start();
    return item;
 }
 
@@ -145,7 +184,7 @@ void WorkDispatcher::Sleep(WorkItem*& finished) {
    }
    self.event.Wait();
    _lock.lock();
-   _wakePending = false;
+   --_wakesPending;
 }
 
 int32_t WorkDispatcher::GetIdle() const {

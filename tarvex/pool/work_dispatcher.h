@@ -119,9 +119,10 @@ private:
    WorkItemList _ready TARVEX_GUARDED_BY(_lock);
    // The latest first: its memory is still warm.
    Sleeper* _sleepers TARVEX_GUARDED_BY(_lock) = nullptr;
-   // A woken worker has not come yet. It wakes the next one if it finds more than it can take, so
-   // that a burst of small items does not wake a thread for each.
-   bool _wakePending TARVEX_GUARDED_BY(_lock) = false;
+   // Woken workers that have not come yet. Each wakes more if it finds more than it can take. Short
+   // items wake one at a time, so that a burst of them does not wake a thread for each.
+   int32_t _wakesPending TARVEX_GUARDED_BY(_lock) = 0;
+   bool _itemsAreShort TARVEX_GUARDED_BY(_lock) = false;  // by the last one measured
    bool _stopped TARVEX_GUARDED_BY(_lock) = false;
    // No further thread is tried until RetryStart.
    bool _startFailed TARVEX_GUARDED_BY(_lock) = false;
