@@ -336,20 +336,11 @@ void ConnectBaseline(benchmark::State& state) {
    state.SetItemsProcessed(state.iterations() * kConnect.connections * kConnect.rounds);
 }
 
-BENCHMARK_CAPTURE(EchoOurs, echo, kEcho)->Name("echo/ours")->UseRealTime()->MeasureProcessCPUTime();
-BENCHMARK_CAPTURE(EchoBaseline, echo, kEcho)
-      ->Name("echo/baseline")
-      ->UseRealTime()
-      ->MeasureProcessCPUTime();
-BENCHMARK_CAPTURE(EchoOurs, bulk, kBulk)
-      ->Name("echo_bulk/ours")
-      ->UseRealTime()
-      ->MeasureProcessCPUTime();
-BENCHMARK_CAPTURE(EchoBaseline, bulk, kBulk)
-      ->Name("echo_bulk/baseline")
-      ->UseRealTime()
-      ->MeasureProcessCPUTime();
-BENCHMARK(ConnectOurs)->Name("echo_connect/ours")->UseRealTime()->MeasureProcessCPUTime();
-BENCHMARK(ConnectBaseline)->Name("echo_connect/baseline")->UseRealTime()->MeasureProcessCPUTime();
+BENCHMARK_CAPTURE(EchoOurs, echo, kEcho)->Name("echo/ours")->UseRealTime();
+BENCHMARK_CAPTURE(EchoBaseline, echo, kEcho)->Name("echo/baseline")->UseRealTime();
+BENCHMARK_CAPTURE(EchoOurs, bulk, kBulk)->Name("echo_bulk/ours")->UseRealTime();
+BENCHMARK_CAPTURE(EchoBaseline, bulk, kBulk)->Name("echo_bulk/baseline")->UseRealTime();
+BENCHMARK(ConnectOurs)->Name("echo_connect/ours")->UseRealTime();
+BENCHMARK(ConnectBaseline)->Name("echo_connect/baseline")->UseRealTime();
 
 }  // namespace

@@ -46,6 +46,7 @@ TCPSocketObjectAsio::TCPSocketObjectAsio(boost::asio::io_context& service)
       : TCPSocketObjectAsio(service, {}, {}) {}
 
 void TCPSocketObjectAsio::Open() {
+   LogTo(ioLog, Logger::kVerbose, "set_option; %1, 'no_delay'", static_cast<const Object*>(this));
    const ExclusiveHolder lock(_lock);
    OpenSocket(_stream, _remote.protocol());
    Opened();
@@ -108,14 +109,27 @@ TCPSocketObjectAsio::Endpoint TCPSocketObjectAsio::GetLocalEndpoint() const {
    return error ? _local : local;
 }
 
+void TCPSocketObjectAsio::Close() {
+   if (!IsOpen()) {
+      return;
+   }
+   LogTo(ioLog, Logger::kVerbose, "shutdown; %1", static_cast<const Object*>(this));
+   StreamIoObjectImpl::Close();
+   error_code error;
+   {
+      const SharedHolder lock(_lock);
+      error = _shutdownError;
+   }
+   if (error) {
+      LogTo(ioLog, Logger::kInfo, "shutdown unsuccessful; %1, e: %2(%3)",
+            static_cast<const Object*>(this), error.value(), error.message());
+   }
+}
+
 void TCPSocketObjectAsio::PrepareClose() {
    _local = GetLocalEndpoint();
-   error_code error;
-   _stream.shutdown(TcpNativeSocket::shutdown_both, error);
-   if (error) {
-      LogTo(ioLog, Logger::kInfo, "shutdown unsuccessful; %1, e: %2(%3)", GetNativeHandle(),
-            TranslateSocketError(error).value(), TranslateSocketError(error).message());
-   }
+   _stream.shutdown(TcpNativeSocket::shutdown_both, _shutdownError);
+   _shutdownError = TranslateSocketError(_shutdownError);
 }
 
 void TCPSocketObjectAsio::FetchBindingInfo(const std::type_info*& kind, Ref<BindingInfo>& local,
@@ -127,6 +141,7 @@ void TCPSocketObjectAsio::FetchBindingInfo(const std::type_info*& kind, Ref<Bind
 }
 
 void TCPAcceptorObjectAsio::Open() {
+   LogTo(ioLog, Logger::kVerbose, "set_option; %1, 'no_delay'", static_cast<const Object*>(this));
    const ExclusiveHolder lock(_lock);
    OpenSocket(_acceptor, _endpoint.protocol());
    SetOption(_acceptor, boost::asio::socket_base::reuse_address(true));

@@ -34,6 +34,7 @@ public:
    explicit TCPSocketObjectAsio(boost::asio::io_context& service);
 
    void Open() override;
+   void Close() override;
    void SetReceiveBufferSize(int32_t size) override;
    void SetSendBufferSize(int32_t size) override;
    void AsyncConnect(WaitCompletion completion) override;
@@ -57,6 +58,7 @@ private:
 
    Endpoint _local TARVEX_GUARDED_BY(_lock);
    Endpoint _remote TARVEX_GUARDED_BY(_lock);
+   error_code _shutdownError TARVEX_GUARDED_BY(_lock);
 };
 
 // Listens on one endpoint.

@@ -11,6 +11,8 @@
 #include <thread>
 
 #include "tarvex/core/system_factory.h"
+#include "tarvex/pool/work_binder.h"
+#include "tarvex/stream/generic_client_socket.h"
 #include "tarvex/stream/generic_server_socket.h"
 #include "tarvex/stream/keep_alive.h"
 #include "tarvex/stream/stream_control.h"
@@ -281,6 +283,59 @@ TEST_F(TcpStreamTest, ConnectsOnceAndSaysWhyItFails) {
    EXPECT_TRUE(connect("127.0.0.1", _port, [](int32_t) {
                   return -1;
                }).starts_with("Internal error caused (probably) by a firewall"));
+}
+
+TEST_F(TcpStreamTest, TriesTheAddressesInTurnUntilItIsClosed) {
+   // Knows the ports of this host at which the name can be reached.
+   struct Resolver : ObjectImpl, SocketAddressResolver {
+      explicit Resolver(std::vector<int> ports) : ports(std::move(ports)) {}
+      void Resolve() override {}
+      void AsyncResolve(StreamIoObject::WaitCompletion completion) override {
+         callback =
+               BindToQueue<const error_code&>(GetThreadPool()->GetIoQueue(), std::move(completion));
+         if (!ports.empty()) {
+            Cancel();
+         }
+      }
+      bool NextSocket(BindingInfo*, Ref<StreamSocketObject>& out) override {
+         if (next == ports.size()) {
+            return false;
+         }
+         out = new TCPSocketObjectAsio(
+               GetIoService(), {},
+               {boost::asio::ip::address_v4::loopback(), static_cast<uint16_t>(ports[next++])});
+         return true;
+      }
+      bool NextAcceptor(Ref<SocketAcceptorObject>&, SocketFactory&, int32_t&) override {
+         return false;
+      }
+      void Cancel() override { callback({}); }
+
+      const std::vector<int> ports;
+      size_t next = 0;
+      StreamIoObject::WaitCompletion callback;
+   };
+   Listen();
+   const int closed = FindFreePort();
+   const auto connect = [](const std::vector<int>& ports, bool close) {
+      const Ref<GenericClientSocket> socket(new GenericClientSocket);
+      const Ref<SocketAddressResolver> resolver(new Resolver(ports));
+      const auto ended = std::make_shared<std::promise<std::string>>();
+      socket->AsyncConnect(
+            resolver.Get(),
+            [ended](GenericClientSocket*, Exception* error) { ended->set_value(What(error)); },
+            nullptr);
+      if (close) {
+         socket->Close();
+      }
+      return ended->get_future().get();
+   };
+   EXPECT_EQ(connect({closed, closed, _port}, false), "");
+   EXPECT_TRUE(connect({closed, closed}, false).starts_with("The remote side refused"));
+   EXPECT_EQ(connect({}, true), kCanceled);  // before it is resolved
+   EXPECT_THROW(Ref<GenericServerSocket>(new GenericServerSocket)
+                      ->Bind(Ref<SocketAddressResolver>(new Resolver({})).Get()),
+                InvalidArgumentException);
 }
 
 TEST_F(TcpStreamTest, AServerTakesOneAcceptAtATimeAndKeepsTheOtherCallers) {
