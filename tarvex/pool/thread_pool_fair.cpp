@@ -26,10 +26,10 @@ namespace {
 
 constexpr std::chrono::seconds kRetryInterval{1};
 
-// While events follow each other so closely that an I/O thread hardly sleeps, it looks for the next
-// one a few times first: to sleep and be woken costs more, and most of it whoever sends.
+// An I/O thread that slept for less than kShortSleep goes on looking for events for kPatience
+// before it sleeps again: to sleep and be woken costs more, and most of it whoever sends.
 constexpr std::chrono::microseconds kShortSleep{50};
-constexpr int32_t kLooksBeforeSleep = 16;
+constexpr std::chrono::microseconds kPatience{20};
 
 // Whose loop the calling thread runs; null for none.
 thread_local constinit ThreadPoolFair* loopOwner = nullptr;
@@ -185,14 +185,14 @@ void ThreadPoolFair::RunIo() {
             last = Clock::now();
             continue;
          }
-         if (Clock::now() - last < std::chrono::microseconds(20)) {
+         if (Clock::now() - last < kPatience) {
             continue;
          }
       }
       const auto asleep = Clock::now();
       _ioService.run_one();
       last = Clock::now();
-      busy = last - asleep < std::chrono::microseconds(50);
+      busy = last - asleep < kShortSleep;
    }
 }
 
