@@ -54,13 +54,17 @@ FAILING_FUNCTION(FreeTwice) {
    STAY();
 }
 
+__attribute__((noinline, noclone)) void Fill(volatile uintptr_t* from, size_t count,
+                                             uintptr_t value) {
+   for (size_t i = 0; i < count; ++i) {
+      from[i] = value;
+   }
+}
+
 // As by writing behind the end of the block before.
 FAILING_FUNCTION(DamageHeap) {
-   char* volatile block = static_cast<char*>(malloc(3000));
-   volatile char* const bytes = block;
-   for (int i = 1; i <= 16; ++i) {
-      bytes[-i] = 'x';
-   }
+   void* volatile block = malloc(3000);
+   Fill(static_cast<uintptr_t*>(block) - 2, 2, 0x4141414141414141);
    free(block);
    STAY();
 }
@@ -103,13 +107,6 @@ FAILING_FUNCTION(CallWildPointer) {
    STAY();
 }
 
-__attribute__((noinline, noclone)) void Fill(volatile uintptr_t* from, size_t count,
-                                             uintptr_t value) {
-   for (size_t i = 0; i < count; ++i) {
-      from[i] = value;
-   }
-}
-
 // As by a text that is too long for its place.
 FAILING_FUNCTION(OverwriteStackWithText) {
    volatile uintptr_t place[2];
@@ -138,7 +135,7 @@ FAILING_FUNCTION(RunIntoTrap) {
 
 FAILING_FUNCTION(ReadCutFile) {
    const int file = fileno(tmpfile());
-   ASSERT_EQ(ftruncate(file, 4096), 0);
+   ftruncate(file, 4096);
    const auto* const content =
          static_cast<volatile char*>(mmap(nullptr, 4096, PROT_READ, MAP_SHARED, file, 0));
    ftruncate(file, 0);
@@ -154,10 +151,14 @@ FAILING_FUNCTION(FindImpossible) {
    STAY();
 }
 
+// An exception on main must find nobody who catches it. The test library reads this when it is
+// initialised, which is after the program's own objects.
+[[maybe_unused]] const int catchesNothing = setenv("GTEST_CATCH_EXCEPTIONS", "0", 1);
+
 struct FatalEnd {
    const char* name;
    void (*run)();
-   const char* function;  // that is to blame; empty where names cannot be had any more
+   const char* function;  // that is to blame
    const char* reason;
 };
 
@@ -201,9 +202,6 @@ protected:
 TEST_P(HostEndTest, IsExplainedByItsLogAndItsDump) {
    const FatalEnd& end = GetParam();
    for (const bool onWorker : {false, true}) {
-      if (end.run == ThrowUncaught && !onWorker) {
-         continue;  // the test's own frames would catch it
-      }
       SCOPED_TRACE(onWorker ? "on a worker" : "on main");
       EXPECT_EQ(RunHost(end.run, onWorker), 255);
 
@@ -211,7 +209,7 @@ TEST_P(HostEndTest, IsExplainedByItsLogAndItsDump) {
       const size_t panic = log.find("--> Panic: ");
       ASSERT_NE(panic, log.npos) << log << Output();
       EXPECT_NE(log.find(end.reason, panic), log.npos) << log;
-      EXPECT_NE(log.find(end.function, panic), log.npos) << log;
+      EXPECT_NE(log.find(std::string("::") + end.function, panic), log.npos) << log;
       EXPECT_EQ(CountOf(log, "--> Panic: "), 1) << log;
 
       EXPECT_EQ(List("logs"),
@@ -232,7 +230,7 @@ INSTANTIATE_TEST_SUITE_P(
             FatalEnd{"DamagedHeap", DamageHeap, "DamageHeap", "Abort"},
             FatalEnd{"EndlessRecursion", OverflowStack, "GoDeeper", "Stack overflow"},
             FatalEnd{"Exception", ThrowUncaught, "ThrowUncaught", "Nobody catches this"},
-            FatalEnd{"OutOfMemory", TakeAllMemory, "", "Unable to allocate memory"},
+            FatalEnd{"OutOfMemory", TakeAllMemory, "TakeAllMemory", "Unable to allocate memory"},
             FatalEnd{"NullFunction", CallNullPointer, "CallNullPointer", "Data execution"},
             FatalEnd{"WildFunction", CallWildPointer, "CallWildPointer", "Data execution"},
             FatalEnd{"StackOfText", OverwriteStackWithText, "OverwriteStackWithText",

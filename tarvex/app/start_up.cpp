@@ -8,6 +8,7 @@
 #include "tarvex/crash/core_dump.h"
 #include "tarvex/crash/crash_watcher.h"
 #include "tarvex/crash/exit_policy.h"
+#include "tarvex/crash/panic_dump.h"
 #include "tarvex/crash/stack_tracer.h"
 #include "tarvex/logging/background_jobs.h"
 #include "tarvex/logging/log_bridge.h"
@@ -182,6 +183,7 @@ void AppImpl::Init(Config* config) {
    _threadPool.Set(pool);
    pool->EnlistThread();
    System::StartBackgroundJobs();
+   System::TidyUpDumps();
 
    Ref<SessionPool> sessions;
    CreateSessionPool(sessions);

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <memory>
 
+#include "tarvex/core/app.h"
 #include "tarvex/core/functor.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/core/string_util.h"
@@ -15,6 +16,7 @@
 #include "tarvex/crash/panic_dump.h"
 #include "tarvex/lib/file/file_io.h"
 #include "tarvex/lib/file/path.h"
+#include "tarvex/logging/file_roller_impl.h"
 #include "tarvex/platform/core_file.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/impersonation.h"
@@ -232,6 +234,21 @@ int32_t WritePanicDump() {
    return file >= 0 && Platform::WriteCoreFile(file) ? 0 : Platform::GetLastError();
 }
 
+void TidyUpDumps() {
+   Settings& settings = GetSettings();
+   Location location;
+   if (settings.compression != CompressionType::kCompressOlder || !FindLocation(location)) {
+      return;
+   }
+   try {
+      MakeRef<FileRollerImpl>(location.directory, location.baseName, kSeparator, kExtension, "",
+                              settings.maxFiles, -1, FileRollerImpl::kCompress)
+            ->TidyUp();
+   } catch (const Exception&) {
+      // There is no folder yet, and so no dump.
+   }
+}
+
 void SetErrorLocation(const std::string& baseName, const std::string& directory) {
    SetLocation(&baseName, directory);
 }
@@ -247,6 +264,9 @@ void SetCoreDumpMaxFiles(int32_t count) {
 
 void SetCoreDumpCompression(CompressionType type) {
    GetSettings().compression = type;
+   if (Service::IsAppInitialized()) {
+      TidyUpDumps();
+   }
 }
 
 void SetCoreDumpParameters(int32_t type) {

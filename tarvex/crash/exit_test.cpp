@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "tarvex/crash/core_dump.h"
+#include "tarvex/crash/panic_dump.h"
 #include "tarvex/lib/lock/mx_user.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/platform/identity.h"
@@ -420,6 +421,18 @@ TEST_F(ExitTest, DumpsAreNumberedAlsoWithoutARoller) {
              99);
    EXPECT_EQ(Dumps(),
              (std::vector<std::string>{"a+b-1.dmp", "a+b-2.dmp", "server-2.dmp", "server-3.dmp"}));
+}
+
+TEST_F(ExitTest, DumpsOfPanicsAreCompressedByTheNextStart) {
+   for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(Run([] { PanicExit("Again"); }), 255);
+   }
+   EXPECT_EQ(Run([] {
+                SetCoreDumpCompression(CompressionType::kCompressOlder);
+                TidyUpDumps();
+             }),
+             99);
+   EXPECT_EQ(Dumps(), (std::vector<std::string>{"server-1.dmp.gz", "server-2.dmp"}));
 }
 
 TEST_F(ExitTest, ADumpBelongsToTheProcessWhoeverItsThreadActsAs) {

@@ -234,6 +234,15 @@ void FileRollerImpl::RollFileIO(FileIODescriptor* out) {
    TidyUp(members);
 }
 
+void FileRollerImpl::TidyUp() {
+   const Synchronized lock(this);
+   const Platform::ProcessIdentityScope asProcess;
+   std::vector<Member> members = FindMembers();
+   const int32_t newest = _lastNumber;
+   std::erase_if(members, [newest](const Member& member) { return member.number == newest; });
+   TidyUp(members);
+}
+
 // Deletes what has left the series and compresses what is no longer written. What fails here is
 // left to the next roll.
 void FileRollerImpl::TidyUp(const std::vector<Member>& members) {

@@ -31,6 +31,8 @@ public:
 
    void RollWriter(Ref<Writer>& out) override;
    void RollFileIO(FileIODescriptor* out) override;
+   // Does for a series to which others have added files what a roll does, without a new file.
+   void TidyUp();
 
 private:
    struct Member {

@@ -21,11 +21,10 @@ void StopOtherThreads();
 void ReleaseOtherThreads();
 
 // Writes the process as it is now to an empty file, which only its owner may read from then on.
-// Other threads stand still until a copy of the process has been made, which does the writing; those
-// that StopOtherThreads has halted stay so.
-// Gives up when the file has not grown for a while, and extends the thread's time limit
-// (time_limit.h) as long as it grows. The file is removed after a failure. Not supported in a build
-// with sanitizers.
+// Other threads stand still until a copy of the process has been made, which does the writing;
+// those that StopOtherThreads has halted stay so. Gives up when the file has not grown for a while,
+// and extends the thread's time limit (time_limit.h) as long as it grows. The file is removed after
+// a failure. Not supported in a build with sanitizers.
 bool WriteCoreFile(int32_t descriptor);
 
 }  // namespace Tarvex::Platform
