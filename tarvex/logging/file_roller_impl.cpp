@@ -11,6 +11,7 @@
 #include "tarvex/lib/file/file_io.h"
 #include "tarvex/logging/background_jobs.h"
 #include "tarvex/logging/file_compression.h"
+#include "tarvex/logging/rolled_file_writer.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/impersonation.h"
 #include "tarvex/platform/path.h"
@@ -76,30 +77,6 @@ bool TryCompress(const std::string& path, int32_t level) {
    }
    return CompressFile(path, GetCompressedPath(path), level).starts_with(kCompressed);
 }
-
-// The current file of a series. The lock on it ends with the descriptor.
-class RolledFileWriter : public ObjectImpl, public virtual Writer {
-public:
-   explicit RolledFileWriter(Platform::FileDescriptor file) : _file(std::move(file)) {}
-
-   void Write(const char* data, int32_t length) override {
-      size_t done = 0;
-      if (length <= 0 || Platform::WriteFile(_file.Get(), data, length, done)) {
-         return;
-      }
-      const SystemErrorCode error;
-      if (done > 0) {
-         // Better no line than half of one.
-         const int64_t end = Platform::SeekFile(_file.Get(), 0, 2);
-         Platform::TruncateFile(_file.Get(), end - static_cast<int64_t>(done));
-      }
-      throw SystemException(error);
-   }
-   void Close() override { _file.Close(); }
-
-private:
-   Platform::FileDescriptor _file;
-};
 
 }  // namespace
 
@@ -196,6 +173,7 @@ void FileRollerImpl::CreateNext(Create create) {
 void FileRollerImpl::RollWriter(Ref<Writer>& out) {
    const Synchronized lock(this);
    const Platform::ProcessIdentityScope asProcess;
+   Platform::CreateDirectories(_directory);  // somebody may have removed it
    const std::vector<Member> members = FindMembers();
    Platform::FileDescriptor file;
    CreateNext([&](const std::string& path) {
@@ -208,7 +186,7 @@ void FileRollerImpl::RollWriter(Ref<Writer>& out) {
       }
       return file.Get();
    });
-   out = new RolledFileWriter(std::move(file));
+   out = new RolledFileWriter(GetPath(_lastNumber), std::move(file));
    TidyUp(members);
    if (_flags & kKeepPlainName) {
       LinkPlainName();

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
@@ -233,6 +234,45 @@ TEST_F(LogFilesTest, WritesOnInTheOldFileWhenARollFails) {
    EXPECT_EQ(Text("app-2.log"), "four 789\n");
 }
 
+TEST_F(LogFilesTest, ALogThatIsTakenAwayGoesOnWhereItIsFound) {
+   const fs::path folder = _folder / "logs";
+   fs::create_directory(folder);
+   const Ref<FileRoller> roller(new FileRollerImpl(folder, "app", "-", ".log", "", -1, -1, 0));
+   const Ref<Writer> log(new RolloverLogWriterImpl(1'000'000, roller.Get()));
+   log->Write("first\n", 6);
+   const std::function<void()> cases[] = {
+         [&] { fs::remove_all(folder); },
+         [&] { fs::rename(folder / "app-2.log", _folder / "old.log"); },
+         [&] { fs::remove(folder / "app-3.log"); },
+   };
+   int number = 1;
+   for (const auto& takeAway : cases) {
+      takeAway();
+      const std::string next = "logs/app-" + std::to_string(++number) + ".log";
+      ASSERT_TRUE(WaitUntil([&] {
+         log->Write("again\n", 6);
+         return Read(next).find("again") != std::string::npos;
+      })) << next;
+   }
+
+   // While there can be no file, lines wait for one.
+   fs::remove_all(folder);
+   Make("logs");
+   ASSERT_TRUE(WaitUntil([&] {
+      try {
+         log->Write("lost\n", 5);
+         return false;
+      } catch (const Exception&) {
+         return true;
+      }
+   }));
+   fs::remove(folder);
+   ASSERT_TRUE(WaitUntil([&] {
+      log->Write("found\n", 6);
+      return Text("logs/app-5.log").starts_with("lost");
+   }));
+}
+
 TEST_F(LogFilesTest, APanicDoesNotWaitForTheNextFile) {
    EXPECT_EXIT(
          {
@@ -364,10 +404,15 @@ private:
    }
    void HideFolder() const {
       if (geteuid() == 0) {
+         // A file takes its place, or a roll would make the folder anew.
          const fs::path aside = _folder.string() + ".aside";
-         fs::rename(_folder, aside);
+         std::ofstream(aside) << "";
+         const auto exchange = [&] {
+            renameat2(AT_FDCWD, aside.c_str(), AT_FDCWD, _folder.c_str(), RENAME_EXCHANGE);
+         };
+         exchange();
          Sleep(3);
-         fs::rename(aside, _folder);
+         exchange();
       } else {
          fs::permissions(_folder, fs::perms(0500));
          Sleep(3);

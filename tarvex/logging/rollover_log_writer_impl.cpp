@@ -5,9 +5,11 @@
 #include <string_view>
 
 #include "tarvex/core/exception.h"
+#include "tarvex/core/logger.h"
 #include "tarvex/core/type_name.h"
 #include "tarvex/logging/line_format.h"
 #include "tarvex/logging/log_header.h"
+#include "tarvex/logging/rolled_file_writer.h"
 #include "tarvex/platform/panic_state.h"
 #include "tarvex/system/clock.h"
 
@@ -16,6 +18,7 @@ namespace Tarvex::System {
 namespace {
 
 constexpr int64_t kRetryInterval = 100'000;
+constexpr int64_t kCheckInterval = 500'000;
 constexpr size_t kMaxWaitingSize = 4 * 1024 * 1024;
 constexpr std::string_view kRotated = "Writer rotated...";
 constexpr std::string_view kGap =
@@ -88,6 +91,24 @@ bool RolloverLogWriterImpl::TryRoll(std::exception_ptr& failure) {
    return false;
 }
 
+bool RolloverLogWriterImpl::EnsureFileIsThere(std::exception_ptr& failure) {
+   const int64_t now = GetMonotonicTime();
+   if (now >= _nextCheck && !_isGone) {
+      _nextCheck = now + kCheckInterval;
+      const auto* const file = dynamic_cast<RolledFileWriter*>(_writer.Get());
+      if (file && file->IsGone()) {
+         _isGone = true;
+         Service::LogDefault(Service::Logger::kWarning,
+                             "The log file %1 was removed or moved away: going on in a new one",
+                             file->GetPath());
+      }
+   }
+   if (_isGone && TryRoll(failure)) {
+      _isGone = false;
+   }
+   return !_isGone;
+}
+
 void RolloverLogWriterImpl::Put(std::string_view& text, std::exception_ptr& failure) {
    try {
       while (!text.empty()) {
@@ -129,10 +150,12 @@ void RolloverLogWriterImpl::Write(const char* data, int32_t length) {
       return;
    }
    std::exception_ptr failure;
-   PutWaiting(failure);
    std::string_view text(data, length);
-   if (_waiting.empty()) {
-      Put(text, failure);
+   if (EnsureFileIsThere(failure)) {
+      PutWaiting(failure);
+      if (_waiting.empty()) {
+         Put(text, failure);
+      }
    }
    if (!text.empty() && !_waitingIsFull) {
       _waitingIsFull = _waitingSize + text.size() > kMaxWaitingSize;

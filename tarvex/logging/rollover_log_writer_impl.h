@@ -12,8 +12,10 @@ namespace Tarvex::System {
 
 // Writes a log into a series of files, each up to a size. A text that fits into a file is never
 // parted between two. When the next file cannot be made, writing goes on in the old one, and the
-// roll is tried again soon. What a full disk does not take waits in memory, up to 4 MB, for the
-// next write. In a panicking process all goes into the current file. One thread at a time.
+// roll is tried again soon. When somebody has removed the current file or moved it away, the next
+// one is begun within a second. What a full disk does not take, or a missing folder, waits in
+// memory, up to 4 MB, for the next write. In a panicking process all goes into the current file.
+// One thread at a time.
 class RolloverLogWriterImpl : public ObjectImpl, public virtual Writer {
 public:
    // Begins a new file at once.
@@ -28,6 +30,8 @@ protected:
 
 private:
    bool TryRoll(std::exception_ptr& failure);
+   // False when there is no file that anybody could find.
+   bool EnsureFileIsThere(std::exception_ptr& failure);
    // Cuts off the text what has been written of it.
    void Put(std::string_view& text, std::exception_ptr& failure);
    void PutWaiting(std::exception_ptr& failure);
@@ -38,6 +42,8 @@ private:
    Ref<Writer> _next;    // made by a roll that then failed; the next try goes on with it
    const Ref<FileRoller> _roller;
    int64_t _nextTry = 0;  // after a failed roll
+   int64_t _nextCheck = 0;
+   bool _isGone = false;  // the current file
    std::deque<std::string> _waiting;
    size_t _waitingSize = 0;
    bool _waitingIsFull = false;  // what has come since is lost
