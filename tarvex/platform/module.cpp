@@ -11,13 +11,13 @@ namespace Tarvex::Platform {
 
 namespace {
 
-const char* ProgramPath() {
+std::string_view ProgramPath() {
    static const std::string& path = *new std::string(GetProgramPath());
-   return path.c_str();
+   return path;
 }
 
 // Read at load, since a crash may ask for it.
-[[maybe_unused]] const char* const readAtLoad = ProgramPath();
+[[maybe_unused]] const std::string_view readAtLoad = ProgramPath();
 
 }  // namespace
 
@@ -29,7 +29,7 @@ bool FindModule(const void* address, Module& module) {
    module.base = reinterpret_cast<uintptr_t>(found.dlfo_map_start);
    // The program itself has no name in the map, and the one it was called by may be relative.
    const char* const name = found.dlfo_link_map->l_name;
-   module.path = name && *name ? name : ProgramPath();
+   module.path = name && *name ? std::string_view(name) : ProgramPath();
    return true;
 }
 

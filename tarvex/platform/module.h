@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "tarvex/api.h"
 
@@ -10,7 +11,7 @@ namespace Tarvex::Platform {
 // A program or shared library in this process's memory.
 struct Module {
    uintptr_t base = 0;
-   const char* path = "";  // valid as long as the module is loaded
+   std::string_view path;  // valid as long as the module is loaded
 };
 
 // The module that holds an address. False for memory that belongs to none. Takes no lock and no

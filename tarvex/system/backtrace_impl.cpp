@@ -47,7 +47,7 @@ bool FormatPlace(int32_t index, const void* address, char* buffer, size_t size) 
       snprintf(buffer, size, "backtrace[%02d] (no module)", index);
       return false;
    }
-   if (*module.path == '\0') {
+   if (module.path.empty()) {
       snprintf(buffer, size, "backtrace[%02d] (no module file name)", index);
       return false;
    }

@@ -81,7 +81,7 @@ TEST(ContextBlock, TellsTheFramesThatWentIn) {
    for (size_t i = 0; i < 3; i++) {
       Tarvex::Platform::Module module;
       ASSERT_TRUE(Tarvex::Platform::FindModule(frames[i], module));
-      EXPECT_TRUE(std::string_view(module.path).ends_with("/" + record._frames[i]._module)) << module.path;
+      EXPECT_TRUE(module.path.ends_with("/" + record._frames[i]._module)) << module.path;
       EXPECT_EQ(module.base + record._frames[i]._offset, reinterpret_cast<uintptr_t>(frames[i]));
    }
    EXPECT_EQ(record._frames[3]._module, "");

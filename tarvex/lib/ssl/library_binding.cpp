@@ -115,9 +115,9 @@ void SSLLoadSharedLibraries(const char* libdir) {
    } else if (libdir) {
       Module module;
       FindModule(FindSymbol(FindLoadedModule(kCryptoFile), "OpenSSL_version_num"), module);
-      if (!std::string_view(module.path).starts_with(libdir)) {
+      if (!module.path.starts_with(libdir)) {
          Log("%s: %s is in use already; libraries below %s are not looked for.\n", __func__,
-             module.path, libdir);
+             std::string(module.path).c_str(), libdir);
       }
    }
 }
@@ -144,7 +144,7 @@ bool SSLOpenLibraries(const char* libdir, SSLLibraries& libraries) {
    }
    Module self;
    if (FindModule(kCryptoFunctions, self) && IsAbsolutePath(self.path) &&
-       SSLOpenLibrariesDerived(self.path, libraries)) {
+       SSLOpenLibrariesDerived(std::string(self.path), libraries)) {
       return true;
    }
    if (SSLOpenLibrariesDerived(GetProgramPath(), libraries)) {

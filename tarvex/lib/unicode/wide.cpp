@@ -55,6 +55,6 @@ const void* Win32U_GetModuleHandleOfAddress(const void* address) {
 char* Win32U_GetModulePathOfAddress(const void* address) {
    Platform::Module module;
    return Platform::FindModule(address, module)
-                ? Unicode_AllocWithLength(module.path, -1, kEncodingDefault)
+                ? Unicode_AllocWithLength(module.path.data(), module.path.size(), kEncodingDefault)
                 : nullptr;
 }
