@@ -278,6 +278,21 @@ TEST_F(AppTest, EndsWithTheCodeOfItsPolicy) {
    }
 }
 
+TEST_F(AppTest, AForkedChildEndsWithItsOwnCode) {
+   const std::string config = ConfigFile("", "<outputToConsole>false</outputToConsole>");
+   EXPECT_EQ(Run([&] {
+                InitApp(config);
+                const pid_t child = fork();
+                if (child == 0) {
+                   exit(127);  // as after an exec that has failed
+                }
+                int status = 0;
+                waitpid(child, &status, 0);
+                System::QuickExit(WEXITSTATUS(status) == 127 ? 0 : 1);
+             }),
+             0);
+}
+
 TEST_F(AppTest, EndsInTimeAlthoughWorkGoesOn) {
    const std::string config =
          ConfigFile("<app><shutdownWaitTimeInSecs>1</shutdownWaitTimeInSecs></app>");

@@ -8,6 +8,7 @@
 #include "tarvex/core/functor.h"
 #include "tarvex/crash/exit_policy.h"
 #include "tarvex/logging/background_jobs.h"
+#include "tarvex/platform/fork.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/session/impersonation_manager.h"
 #include "tarvex/system/clock.h"
@@ -43,7 +44,13 @@ bool BeginToEnd() {
    return true;
 }
 
+// The process that asked for it, not its forked children: those end with their own code.
+constinit std::atomic<int32_t> forksAtStart{0};
+
 void OnExit() {
+   if (Platform::CountForks() != forksAtStart) {
+      return;
+   }
    BeginToEnd();
    if (alertsOnMissingQuickExit) {
       LogDefault(Logger::kWarning,
@@ -77,6 +84,7 @@ void WaitForPlugin(const std::string& name, Plugin* plugin) {
 void SetExitPolicy(bool alert, bool quickExit) {
    alertsOnMissingQuickExit = alert;
    quickExitsAtExit = quickExit;
+   forksAtStart = Platform::CountForks();
    std::atexit(OnExit);
 }
 

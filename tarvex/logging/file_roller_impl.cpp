@@ -7,6 +7,7 @@
 #include "tarvex/core/constants.h"
 #include "tarvex/core/exception.h"
 #include "tarvex/core/print_formatter.h"
+#include "tarvex/core/system_factory.h"
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/lib/file/file_io.h"
 #include "tarvex/logging/background_jobs.h"
@@ -106,6 +107,13 @@ FileRollerImpl::FileRollerImpl(const std::string& directory, const std::string& 
       throw InvalidArgumentException("'" + directory + "' is not a directory");
    }
    FindMembers();
+}
+
+// Another thread may have held the lock. What is compressed is not known here, and there are no
+// threads to do it.
+void FileRollerImpl::ResetInForkedChild(bool) {
+   GetSystemFactorySafe()->CreateSimpleMutex(_mutex);
+   _isChild = true;
 }
 
 int32_t FileRollerImpl::ParseNumber(const std::string& fileName, bool& compressed) const {
@@ -229,7 +237,7 @@ void FileRollerImpl::TidyUp(const std::vector<Member>& members) {
          if (const Platform::FileDescriptor lock = LockOldFile(member.path)) {
             Platform::RemoveFile(member.path);
          }
-      } else if ((_flags & kCompress) && !member.compressed &&
+      } else if ((_flags & kCompress) && !_isChild && !member.compressed &&
                  _compressing.insert(member.path).second) {
          const auto compress = [roller = Ref<FileRollerImpl>(this), member] {
             roller->Compress(member, kFirstRetryDelay);

@@ -7,6 +7,7 @@
 #include "tarvex/core/file_roller.h"
 #include "tarvex/core/lockable_impl.h"
 #include "tarvex/platform/file.h"
+#include "tarvex/platform/fork.h"
 
 namespace Tarvex::System {
 
@@ -14,8 +15,10 @@ namespace Tarvex::System {
 // those that are compressed. Several processes may use one series: each takes numbers that are
 // free, and keeps a lock on the file that it writes, so that the others neither compress nor delete
 // it. Rolls happen one at a time; any thread may roll, and does so as the process itself, whoever
-// it impersonates.
-class FileRollerImpl : public LockableObjectImpl, public virtual FileRoller {
+// it impersonates. A forked child may go on with the series, but compresses nothing.
+class FileRollerImpl : public LockableObjectImpl,
+                       public virtual FileRoller,
+                       private Platform::ForkAware {
 public:
    enum Flags : uint32_t {
       kCompress = 1,       // every file but the current one
@@ -41,6 +44,8 @@ private:
       bool compressed;
    };
 
+   void ResetInForkedChild(bool) override;
+
    // A file name's number in the series, 0 when it is no member.
    int32_t ParseNumber(const std::string& fileName, bool& compressed) const;
    // Moves the last number up to the highest: other processes may have gone on.
@@ -64,6 +69,7 @@ private:
    const int32_t _maxFileNum;
    const int32_t _compressionLevel;
    const uint32_t _flags;
+   bool _isChild = false;  // this process has forked off the one that made the roller
    int32_t _lastNumber TARVEX_GUARDED_BY(this) = 0;
    std::set<std::string> _compressing TARVEX_GUARDED_BY(this);  // paths given to the background
 };

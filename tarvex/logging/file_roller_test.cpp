@@ -371,6 +371,45 @@ TEST_F(LogFilesTest, ProcessesMayShareASeries) {
    ExpectEachLineOnce(kProcesses, kLines);
 }
 
+// The parent's threads log all the time, so that forks find the locks taken.
+TEST_F(LogFilesTest, AForkedChildLogsWhateverItsParentDoes) {
+   const Ref<FileRoller> roller = Roller(-1, FileRollerImpl::kKeepPlainName);
+   const Ref<Writer> file(new RolloverLogWriterImpl(20'000, roller.Get()));
+   const Ref<Service::Logger> logger = Service::CreateLogger(file.Get(), "file", "Lines");
+   std::vector<std::jthread> threads;
+   for (int i = 0; i < 4; ++i) {
+      threads.emplace_back([&](const std::stop_token& stop) {
+         while (!stop.stop_requested()) {
+            Service::LogTo(logger.Get(), Service::Logger::kInfo, "%1", std::string(100, 'p'));
+         }
+      });
+   }
+   for (int i = 0; i < 50; ++i) {
+      const pid_t child = fork();
+      if (child == 0) {
+         alarm(20);
+         for (int line = 0; line < 300; ++line) {
+            Service::LogTo(logger.Get(), Service::Logger::kInfo, "%1", std::string(100, 'c'));
+         }
+         _exit(7);
+      }
+      int status = 0;
+      waitpid(child, &status, 0);
+      ASSERT_TRUE(WIFEXITED(status)) << "child " << i << " did not end by itself";
+      EXPECT_EQ(WEXITSTATUS(status), 7);
+   }
+   threads.clear();
+   std::string all;
+   for (const std::string& name : Names()) {
+      all += fs::is_symlink(_folder / name) ? "" : Read(name);
+   }
+   size_t lines = 0;
+   for (size_t at = 0; (at = all.find("] ccc", at)) != all.npos; ++at) {
+      ++lines;
+   }
+   EXPECT_EQ(lines, 50u * 300);
+}
+
 namespace {
 
 // Gives the process a small disk of its own at the folder, where it may.

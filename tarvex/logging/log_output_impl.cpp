@@ -121,6 +121,29 @@ void LogOutputImpl::EndTurn() {
    }
 }
 
+bool LogOutputImpl::TryHoldForFork() {
+   if (IsMyTurn()) {
+      ++_depth;
+      return true;
+   }
+   if (!_queue.TryEnter()) {
+      return false;
+   }
+   BeginTurn();
+   return true;
+}
+
+// The threads that waited are not there.
+void LogOutputImpl::ResetInForkedChild(bool wasHeld) {
+   _depth = wasHeld ? _depth - 1 : 0;
+   _queue.Reset();
+   if (_depth > 0) {
+      _queue.TryEnter();
+   } else {
+      _owner = nullptr;
+   }
+}
+
 void LogOutputImpl::Lock() {
    if (IsMyTurn()) {
       ++_depth;

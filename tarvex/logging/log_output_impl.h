@@ -9,13 +9,16 @@
 #include "tarvex/logging/log_output.h"
 #include "tarvex/logging/record_queue.h"
 #include "tarvex/logging/trace_history.h"
+#include "tarvex/platform/fork.h"
 
 namespace Tarvex::Service {
 
 // One thread at a time writes. Those that come meanwhile leave their records in the queue; the
 // writing thread joins them to one text for each destination, so that many records share one system
 // call, and then wakes their threads.
-class LogOutputImpl final : public ObjectImpl, public virtual LogOutput {
+class LogOutputImpl final : public ObjectImpl,
+                            public virtual LogOutput,
+                            private Platform::ForkAware {
 public:
    LogOutputImpl(const std::map<std::string, Ref<LogWriter>>& writers, int32_t traceHistorySize);
 
@@ -53,6 +56,10 @@ private:
    };
 
    ~LogOutputImpl() override;
+
+   bool TryHoldForFork() override;
+   void ReleaseAfterFork() override { EndTurn(); }
+   void ResetInForkedChild(bool wasHeld) override;
 
    static void Close(const Destinations& destinations);
 

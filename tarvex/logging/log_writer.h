@@ -3,10 +3,12 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <new>
 #include <string>
 
 #include "tarvex/core/logger.h"
 #include "tarvex/core/reader_writer.h"
+#include "tarvex/platform/fork.h"
 
 namespace Tarvex {
 
@@ -59,7 +61,9 @@ struct LogWriteWithLevel {
 
 // Its text form is that of its destination, and empty at level none.
 template <typename Destination, typename Policy>
-class TARVEX_API LogWriterImpl final : public ObjectImpl, public virtual LogWriter {
+class TARVEX_API LogWriterImpl final : public ObjectImpl,
+                                       public virtual LogWriter,
+                                       private Platform::ForkAware {
 public:
    LogWriterImpl(Destination* writer, Logger::LogLevel level) : _writer(writer), _level(level) {}
 
@@ -76,6 +80,7 @@ public:
 
 private:
    void HandleFailure();
+   void ResetInForkedChild(bool) override { new (&_mutex) std::recursive_mutex; }
 
    std::recursive_mutex _mutex;
    const Ref<Destination> _writer;

@@ -96,6 +96,11 @@ void RecordQueue::Leave() {
    }
 }
 
+void RecordQueue::Reset() {
+   _arrivals = nullptr;
+   _first = _last = nullptr;
+}
+
 void RecordQueue::Take(std::vector<Entry*>& entries, size_t maxSize) {
    CollectArrivals();
    size_t size = 0;

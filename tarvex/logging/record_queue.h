@@ -53,6 +53,9 @@ public:
    // Gives the turn to the thread that has waited longest.
    void Leave();
 
+   // Makes the turn free and forgets who waits. For the one thread of a forked process.
+   void Reset();
+
    // For the thread whose turn it is: adds the records that wait, up to a limit of the total size
    // of all and as long as the vector need not grow.
    void Take(std::vector<Entry*>& entries, size_t maxSize);
