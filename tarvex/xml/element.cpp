@@ -2,6 +2,7 @@
 
 #include "tarvex/core/constants.h"
 #include "tarvex/core/exception.h"
+#include "tarvex/xml/namespace_scope.h"
 #include "tarvex/xml/node_impl.h"
 
 namespace Tarvex::Xml {
@@ -62,6 +63,15 @@ const std::string* ElementNodeImpl::FindAttribute(std::string_view name) const {
    return found != _attributes.end() && found->first == name ? &found->second : nullptr;
 }
 
+void ElementNodeImpl::AddDeclarations(
+      std::vector<std::pair<std::string_view, const std::string*>>& declarations) const {
+   auto next =
+         std::lower_bound(_attributes.begin(), _attributes.end(), kNamespaceAttribute, NameLess);
+   for (; next != _attributes.end() && next->first.starts_with(kNamespaceAttribute); ++next) {
+      declarations.emplace_back(next->first, &next->second);
+   }
+}
+
 bool ElementNodeImpl::GetAttribute(const std::string& name, std::string& value) {
    const std::string* found = FindAttribute(name);
    if (found) {
@@ -97,6 +107,9 @@ void ElementNodeImpl::GetAttributes(std::map<std::string, std::string>& out) {
 }
 
 void ElementNodeImpl::SetAttribute(const std::string& name, const std::string& value) {
+   if (IsMarkedAsKept()) {
+      NamespaceScope::Forget();
+   }
    const auto place = std::lower_bound(_attributes.begin(), _attributes.end(), name, NameLess);
    if (place != _attributes.end() && place->first == name) {
       place->second = value;
@@ -106,6 +119,9 @@ void ElementNodeImpl::SetAttribute(const std::string& name, const std::string& v
 }
 
 bool ElementNodeImpl::RemoveAttribute(const std::string& name) {
+   if (IsMarkedAsKept()) {
+      NamespaceScope::Forget();
+   }
    const auto found = std::lower_bound(_attributes.begin(), _attributes.end(), name, NameLess);
    if (found == _attributes.end() || found->first != name) {
       return false;
@@ -115,15 +131,11 @@ bool ElementNodeImpl::RemoveAttribute(const std::string& name) {
 }
 
 bool ElementNodeImpl::LookupNamespace(const std::string& prefix, std::string& uri) {
-   const std::string declaration = NamespaceDeclaration(prefix);
-   for (const NodeImpl* node = this; node && node->Type() == kElement; node = node->Parent()) {
-      if (const std::string* found =
-                static_cast<const ElementNodeImpl*>(node)->FindAttribute(declaration)) {
-         uri = *found;
-         return true;
-      }
+   const std::string* const found = NamespaceScope::Find(this, NamespaceDeclaration(prefix));
+   if (found) {
+      uri = *found;
    }
-   return false;
+   return found != nullptr;
 }
 
 }  // namespace Tarvex::Xml

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "tarvex/core/exception.h"
+#include "tarvex/xml/namespace_scope.h"
 
 namespace Tarvex::Xml {
 
@@ -61,6 +62,9 @@ ElementNode* FirstElementNamed(NodeImpl* node, const ExpandedName& name) {
 // Takes the tree below apart node by node: the children of a node that nobody else holds join the
 // chain of those still to go. Nodes that are held elsewhere live on, each with what is below it.
 NodeImpl::~NodeImpl() {
+   if (_isKept) {
+      NamespaceScope::Forget();
+   }
    Ref<NodeImpl> next = std::move(_firstChild);
    while (next) {
       const Ref<NodeImpl> node = std::move(next);
@@ -77,6 +81,9 @@ NodeImpl::~NodeImpl() {
 
 void NodeImpl::Link(Ref<NodeImpl> newChild, NodeImpl* before) {
    NodeImpl* child = newChild.Get();
+   if (child->_isKept) {
+      NamespaceScope::Forget();
+   }
    child->_parent = this;
    NodeImpl* previous = before ? before->_previousSibling : _lastChild;
    Ref<NodeImpl>& owner = previous ? previous->_nextSibling : _firstChild;
@@ -89,6 +96,9 @@ void NodeImpl::Link(Ref<NodeImpl> newChild, NodeImpl* before) {
 
 void NodeImpl::Unlink(NodeImpl* child) {
    const Ref<NodeImpl> held(child);
+   if (child->_isKept) {
+      NamespaceScope::Forget();
+   }
    NodeImpl* previous = child->_previousSibling;
    NodeImpl* next = child->_nextSibling.Get();
    (next ? next->_previousSibling : _lastChild) = previous;

@@ -51,6 +51,10 @@ public:
    NodeImpl* LastChild() const { return _lastChild; }
    NodeImpl* NextSibling() const { return _nextSibling.Get(); }
 
+   // Whether a thread keeps the namespaces that the element has in scope, or one below it has.
+   bool IsMarkedAsKept() const { return _isKept; }
+   void MarkAsKept() const { _isKept = true; }
+
 protected:
    ~NodeImpl() override;
 
@@ -69,6 +73,7 @@ private:
    NodeImpl* RequireChild(Node* child);
 
    const NodeType _type;
+   mutable bool _isKept = false;
    Ref<NodeImpl> _firstChild;
    NodeImpl* _lastChild = nullptr;
    Ref<NodeImpl> _nextSibling;
@@ -117,6 +122,9 @@ public:
    const Attributes& GetAttributeList() const { return _attributes; }
    // Null when there is none.
    const std::string* FindAttribute(std::string_view name) const;
+   // Those that declare namespaces.
+   void AddDeclarations(
+         std::vector<std::pair<std::string_view, const std::string*>>& declarations) const;
 
 private:
    void WriteBegin(Output& output, int32_t indent) override;

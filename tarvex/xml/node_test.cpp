@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "tarvex/core/exception.h"
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/xml/navigation.h"
@@ -98,6 +100,55 @@ TEST(XmlNode, ResolvesNamespaces) {
    EXPECT_EQ(value, "7");
    EXPECT_FALSE(own->GetAttribute(ExpandedName{"", "id"}, value));
    EXPECT_FALSE(own->LookupNamespace("xml", value));
+}
+
+// Deep trees are not climbed for each look-up. Whatever changes, the answer is the nearest
+// declaration.
+TEST(XmlNode, ResolvesNamespacesInDeepTreesThatChange) {
+   constexpr int kDepth = 300;
+   std::vector<Ref<ElementNode>> levels;
+   for (int i = 0; i < kDepth; ++i) {
+      levels.push_back(Element("level"));
+      if (i > 0) {
+         levels[i - 1]->AppendChild(levels[i].Get());
+      }
+   }
+   std::minstd_rand random(1);
+   const auto any = [&random](int count) { return static_cast<int>(random() % count); };
+   for (int round = 0; round < 20'000; ++round) {
+      const std::string prefix(1, static_cast<char>('a' + any(3)));
+      const int level = any(kDepth);
+      switch (any(40)) {
+         case 0:
+            levels[level]->SetAttribute("xmlns:" + prefix, std::to_string(round));
+            break;
+         case 1:
+            levels[level]->RemoveAttribute("xmlns:" + prefix);
+            break;
+         case 2:  // the tree in two parts
+            if (level > 0 && levels[level]->GetParent()) {
+               levels[level - 1]->RemoveChild(levels[level].Get());
+            }
+            break;
+         case 3:
+            for (int i = 1; i < kDepth; ++i) {
+               if (!levels[i]->GetParent()) {
+                  levels[i - 1]->AppendChild(levels[i].Get());
+               }
+            }
+            break;
+         default:
+            break;
+      }
+      std::string expected = "none", found = "none";
+      for (Node* node = levels[level].Get(); node; node = node->GetParent()) {
+         if (dynamic_cast<ElementNode*>(node)->GetAttribute("xmlns:" + prefix, expected)) {
+            break;
+         }
+      }
+      levels[level]->LookupNamespace(prefix, found);
+      ASSERT_EQ(found, expected) << round;
+   }
 }
 
 TEST(XmlNode, WritesEscapedAndIndented) {
