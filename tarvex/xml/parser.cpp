@@ -3,12 +3,14 @@
 #include <expat.h>
 
 #include <algorithm>
+#include <cstring>
 #include <memory>
 #include <string_view>
 #include <vector>
 
 #include "tarvex/core/functor.h"
 #include "tarvex/core/logger.h"
+#include "tarvex/xml/entity_references.h"
 
 namespace Tarvex::Xml {
 
@@ -22,6 +24,12 @@ constexpr int32_t kPieceSize = 32 * 1024;
 // The C library's parser keeps all memory that it has ever needed. One that has read more than this
 // is not used again, since idle parsers live long.
 constexpr int64_t kLargeDocument = 1 << 20;
+
+// Default attributes may make a text so many times longer, beyond a size that harms nobody. The C
+// library holds entities to the same. Each attribute also takes memory of its own.
+constexpr int64_t kMostTimesLonger = 100;
+constexpr int64_t kHarmlessSize = 8 << 20;
+constexpr int64_t kAttributeSize = 64;
 
 class XMLParserImpl : public ObjectImpl, public virtual XMLParser {
 public:
@@ -66,6 +74,9 @@ private:
       _restricted = restricted;
       _length = 0;
       _depth = 0;
+      _hasDoctype = false;
+      _defaultsSize = 0;
+      _entities.Clear();
       Ref<Object> document;
       {
          ScopeGuard end([this] {
@@ -123,6 +134,43 @@ private:
       return _names[_depth++] = name;
    }
 
+   // What the document says at the place of the event.
+   std::string_view GetMarkup() const {
+      int offset = 0, size = 0;
+      const char* const buffer = XML_GetInputContext(_expat.get(), &offset, &size);
+      const int length = XML_GetCurrentByteCount(_expat.get());
+      return buffer ? std::string_view(buffer + offset, length) : std::string_view();
+   }
+
+   // The literal that stands behind the event, where the C library tells of a default value.
+   std::string_view GetLiteralBehind() const {
+      int offset = 0, size = 0;
+      const char* const buffer = XML_GetInputContext(_expat.get(), &offset, &size);
+      if (!buffer) {
+         return {};
+      }
+      const std::string_view rest =
+            std::string_view(buffer, size).substr(offset + XML_GetCurrentByteCount(_expat.get()));
+      const size_t start = rest.find_first_of("'\"");
+      return start == rest.npos ? std::string_view()
+                                : rest.substr(start, rest.find(rest[start], start + 1) - start);
+   }
+
+   // Of a document with declarations: that all of each value is there, and no more than was meant.
+   void CheckAttributes(const char** attributes) {
+      if (_entities.LacksEntityFor(GetMarkup())) {
+         LogDefault(Logger::kError, "An XML attribute refers to an entity that is not defined.");
+         throw ParsingAbortedException();
+      }
+      for (attributes += XML_GetSpecifiedAttributeCount(_expat.get()); *attributes; ++attributes) {
+         _defaultsSize += static_cast<int64_t>(strlen(*attributes)) + kAttributeSize / 2;
+      }
+      if (_defaultsSize > kHarmlessSize && _defaultsSize / kMostTimesLonger > _length) {
+         LogDefault(Logger::kError, "XML default attributes make the document too long.");
+         throw ParsingAbortedException();
+      }
+   }
+
    void Stop() {
       XML_StopParser(_expat.get(), XML_FALSE);
       // The end of an empty element would still be reported.
@@ -152,6 +200,9 @@ private:
    std::unique_ptr<XML_ParserStruct, FreeExpat> _expat;
    bool _restricted = false;
    int64_t _length = 0;  // what the running parse has read
+   bool _hasDoctype = false;
+   int64_t _defaultsSize = 0;  // of the attributes that stand in no tag
+   EntityReferences _entities;
    // The names of the open elements, for their ends. The strings behind them are used again.
    std::vector<std::string> _names;
    size_t _depth = 0;
@@ -172,6 +223,9 @@ void XMLParserImpl::SetCallbacks() {
          [](void* data, const char* name, const char** attributes) {
             XMLParserImpl& self = Self(data);
             self.Report([&](XMLHandler* handler) {
+               if (self._hasDoctype) {
+                  self.CheckAttributes(attributes);
+               }
                const std::string& opened = self.OpenName(name);
                handler->StartElement(opened, self.GetLine(), self.GetColumn(), attributes);
             });
@@ -204,20 +258,31 @@ void XMLParserImpl::SetCallbacks() {
 void XMLParserImpl::SetDeclarationCallbacks() {
    const XML_Parser expat = _expat.get();
    // Entities and default attributes let a short text stand for a very long one.
-   XML_SetEntityDeclHandler(expat, [](void* data, const char* name, int, const char*, int,
-                                      const char*, const char*, const char*, const char*) {
-      XMLParserImpl& self = Self(data);
-      if (self._restricted) {
-         LogDefault(Logger::kError,
-                    "XML entity \"%1\" was defined in the input.\nThe parser is configured "
-                    "to reject XML entity definitions.",
-                    name);
-         self.Stop();
-      }
-   });
+   XML_SetStartDoctypeDeclHandler(expat, [](void* data, const char*, const char*, const char*,
+                                            int) { Self(data)._hasDoctype = true; });
+   XML_SetEntityDeclHandler(
+         expat, [](void* data, const char* name, int isParameter, const char* text, int length,
+                   const char*, const char*, const char*, const char*) {
+            XMLParserImpl& self = Self(data);
+            if (!isParameter) {
+               self.Report([&](XMLHandler*) {
+                  self._entities.Declare(name, text ? std::string_view(text, length) : "");
+               });
+            }
+            if (self._restricted) {
+               LogDefault(Logger::kError,
+                          "XML entity \"%1\" was defined in the input.\nThe parser is configured "
+                          "to reject XML entity definitions.",
+                          name);
+               self.Stop();
+            }
+         });
    XML_SetAttlistDeclHandler(expat, [](void* data, const char*, const char* name, const char*,
                                        const char* value, int) {
       XMLParserImpl& self = Self(data);
+      if (value) {
+         self.Report([&](XMLHandler*) { self._entities.AddDefault(self.GetLiteralBehind()); });
+      }
       if (self._restricted && value) {
          LogDefault(Logger::kError,
                     "XML attribute \"%1\" was given a default value in the input.\nThe parser is "

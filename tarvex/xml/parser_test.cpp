@@ -132,6 +132,41 @@ TEST_F(XmlParser, RefusesTextThatStandsOutsideTheDocument) {
    EXPECT_NO_THROW(Parse("<!DOCTYPE a SYSTEM 'file'><a/>"));
 }
 
+TEST_F(XmlParser, AnAttributeIsWholeOrRefused) {
+   const std::string utf16 = [] {
+      std::string text = "\xFF\xFE";
+      for (const char c : std::string("<!DOCTYPE a SYSTEM 'file'><a b='&x;'/>")) {
+         text += {c, '\0'};
+      }
+      return text;
+   }();
+   for (const std::string& text :
+        {std::string("<!DOCTYPE a SYSTEM 'file'><a b='1&x;2'/>"),
+         std::string("<!DOCTYPE a SYSTEM 'file' [<!ENTITY e '&x;'>]><a b='&e;'/>"),
+         std::string("<!DOCTYPE a SYSTEM 'file' [<!ENTITY e '<c b=\"&x;\"/>'>]><a>&e;</a>"),
+         std::string("<!DOCTYPE a SYSTEM 'file' [<!ATTLIST a b CDATA '1&x;'>]><a/>"), utf16}) {
+      EXPECT_THROW(Parse(text, false), XMLParseException) << text;
+   }
+   EXPECT_EQ(Written(Parse("<!DOCTYPE a SYSTEM 'file' [<!ENTITY e 'q'><!ENTITY unused '&x;'>"
+                           "<!ATTLIST a c CDATA 'd'>]><a b='&amp;&#65;'>&e;</a>",
+                           false)
+                           .Get()),
+             "<a b=\"&amp;A\" c=\"d\">q</a>");
+}
+
+TEST_F(XmlParser, DefaultAttributesHaveAnEnd) {
+   const auto document = [](size_t length, int count) {
+      std::string text =
+            "<!DOCTYPE a [<!ATTLIST b c CDATA '" + std::string(length, 'x') + "'>]><a>";
+      for (int i = 0; i < count; ++i) {
+         text += "<b/>";
+      }
+      return text + "</a>";
+   };
+   EXPECT_THROW(Parse(document(50'000, 10'000), false), XMLParseException);
+   EXPECT_NO_THROW(Parse(document(20, 100'000), false));
+}
+
 // What there is of a tag is scanned anew with each piece, so equal pieces would take minutes here.
 TEST_F(XmlParser, ReadsALongTagInFewPieces) {
    struct Counted : ObjectImpl, virtual Reader {
