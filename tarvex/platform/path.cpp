@@ -212,6 +212,9 @@ std::string NormalisePath(std::string_view path) {
       }
       result += names[i];
    }
+   if (form == PathForm::kNative && GetPathForm(result) == PathForm::kDrive) {
+      result.insert(0, "./");  // or it would name another file
+   }
    return result.empty() ? "." : result;
 }
 
