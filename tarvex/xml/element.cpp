@@ -13,13 +13,15 @@ bool NameLess(const ElementNodeImpl::Attributes::value_type& attribute, std::str
    return attribute.first < name;
 }
 
+// A colon in front parts nothing: it belongs to the name.
 std::string_view PrefixOf(std::string_view qualifiedName) {
    const size_t colon = qualifiedName.find(':');
    return colon == std::string_view::npos ? std::string_view() : qualifiedName.substr(0, colon);
 }
 
 std::string_view LocalNameOf(std::string_view qualifiedName) {
-   return qualifiedName.substr(qualifiedName.find(':') + 1);  // all of it without a colon
+   const size_t prefix = PrefixOf(qualifiedName).size();
+   return prefix == 0 ? qualifiedName : qualifiedName.substr(prefix + 1);
 }
 
 }  // namespace

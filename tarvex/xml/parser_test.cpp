@@ -70,7 +70,7 @@ TEST_F(XmlParser, WhatItReadsIsWrittenUnchanged) {
    const std::string text =
          "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
          "<?style a=b?><s:r a=\"&lt;&#13;&#10;&#9;\" xmlns:s=\"urn:s\">x &amp; \xC3\xA9&#13;\n"
-         "<![CDATA[<raw> & ]]>tail<!--note--><s:e/><b><!----></b> </s:r><!--end-->\n";
+         "<![CDATA[<raw> & ]]>tail<!--note--><s:e/><:e/><b><!----></b> </s:r><!--end-->\n";
    Ref<Document> document = Parse(text);
    const std::string written = Written(document.Get());
    EXPECT_EQ(written, text);
