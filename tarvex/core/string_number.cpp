@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <cstdlib>
@@ -42,6 +43,25 @@ T ParseWithBase(const std::string& text, int base) {
    return static_cast<T>(value);
 }
 
+// Whether a number that does not fit is too small and not too large: whether its first digit other
+// than 0 stands behind the point, once the exponent has moved that.
+bool IsNextToZero(const char* text, const char* end) {
+   const char* const exponent =
+         std::find_if(text, end, [](char c) { return c == 'e' || c == 'E'; });
+   const char* const point = std::find(text, exponent, '.');
+   const char* const first =
+         std::find_if(text, exponent, [](char c) { return c >= '1' && c <= '9'; });
+   const int64_t place = first < point ? point - first : point - first + 1;
+   const char* moved = exponent == end ? end : exponent + 1;
+   const bool isNegative = moved != end && *moved == '-';
+   moved += moved != end && (*moved == '-' || *moved == '+') ? 1 : 0;
+   int64_t distance = 0;
+   if (std::from_chars(moved, end, distance).ec == std::errc::result_out_of_range) {
+      return isNegative;
+   }
+   return (isNegative ? -distance : distance) + place <= 0;
+}
+
 // Blanks around a number are no part of it, but nothing of the text may be left over otherwise.
 template <typename T>
 T ParseReal(const std::string& text) {
@@ -52,6 +72,10 @@ T ParseReal(const std::string& text) {
    }
    T value{};
    const auto result = std::from_chars(begin, end, value);
+   if (result.ec == std::errc::result_out_of_range && result.ptr == end &&
+       IsNextToZero(begin, end)) {
+      return *begin == '-' ? -T{0} : T{0};
+   }
    if (result.ec != std::errc() || result.ptr != end) {
       throw NumberFormatException();
    }

@@ -86,6 +86,11 @@ TEST(StringUtil, ParsesNumbers) {
    EXPECT_EQ(ParseHexToUInt64(" 0xffffFFFFffffFFFF "), std::numeric_limits<uint64_t>::max());
    EXPECT_EQ(ParseHexToUInt64("-1"), std::numeric_limits<uint64_t>::max());
    EXPECT_EQ(ParseDouble("1.5e3"), 1500.0);
+   EXPECT_EQ(ParseDouble("1e-400"), 0.0);
+   EXPECT_EQ(ParseDouble("-0." + std::string(400, '0') + "1"), 0.0);
+   EXPECT_EQ(ParseFloat("123.4e-99"), 0.0f);
+   EXPECT_THROW(ParseDouble("1e400"), NumberFormatException);
+   EXPECT_THROW(ParseDouble("0.001e400"), NumberFormatException);
 }
 
 TEST(StringUtil, RefusesWhatIsNoNumberAndWhatDoesNotFit) {
