@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdarg>
 #include <string>
+#include <vector>
 
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/string/str.h"
@@ -46,6 +47,35 @@ char* NewUtf8(std::u32string_view codePoints) {
    return NewText(text);
 }
 
+// The place of the first occurrence, or npos. Reads each character of the text once: what stands in
+// front of a difference tells how far back the next occurrence may begin.
+template <typename Iterator>
+size_t FindFirst(Iterator text, size_t length, Iterator wanted, size_t wantedLength) {
+   std::vector<size_t> resume(wantedLength, 0);  // after so many equal characters, go on from there
+   const auto advance = [&](size_t equal, char32_t next) {
+      while (equal > 0 && wanted[equal] != next) {
+         equal = resume[equal - 1];
+      }
+      return wanted[equal] == next ? equal + 1 : 0;
+   };
+   for (size_t i = 1; i < wantedLength; ++i) {
+      resume[i] = advance(resume[i - 1], wanted[i]);
+   }
+   size_t equal = 0;
+   for (size_t i = 0; i < length; ++i) {
+      equal = advance(equal, text[i]);
+      if (equal == wantedLength) {
+         return i + 1 - wantedLength;
+      }
+   }
+   return std::u32string_view::npos;
+}
+
+size_t FindLast(std::u32string_view text, std::u32string_view wanted) {
+   const size_t fromEnd = FindFirst(text.rbegin(), text.size(), wanted.rbegin(), wanted.size());
+   return fromEnd == text.npos ? text.npos : text.size() - fromEnd - wanted.size();
+}
+
 int32_t Find(const char* text, int32_t start, int32_t length, const char* search,
              int32_t searchStart, int32_t searchLength, bool last, const char* operation) {
    const std::u32string whole = CodePointsOf(text, operation);
@@ -53,7 +83,9 @@ int32_t Find(const char* text, int32_t start, int32_t length, const char* search
    const Range range = Clip(whole, start, length);
    const std::u32string_view in = std::u32string_view(whole).substr(range._start, range._length);
    const std::u32string_view what = Part(wanted, searchStart, searchLength);
-   const size_t found = what.empty() ? 0 : last ? in.rfind(what) : in.find(what);
+   const size_t found = what.empty() ? 0
+                        : last       ? FindLast(in, what)
+                                     : FindFirst(in.begin(), in.size(), what.begin(), what.size());
    return found == std::u32string_view::npos ? -1 : static_cast<int32_t>(range._start + found);
 }
 

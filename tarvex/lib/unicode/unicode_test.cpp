@@ -67,6 +67,13 @@ TEST(Unicode, StringOperationsCountCharacters) {
    EXPECT_EQ(Unicode_FindSubstrInRange(text, 4, -1, "\xC3\xA0", 0, -1), -1);
    EXPECT_EQ(Unicode_FindSubstrInRange(text, 2, 1, "", 0, -1), 2);
    EXPECT_EQ(Unicode_FindLastSubstrInRange("/D1/D2/D3", 0, 8, "D", 0, -1), 7);
+   EXPECT_EQ(Unicode_FindSubstrInRange("aabaabaaab", 0, -1, "aabaaa", 0, -1), 3);
+   EXPECT_EQ(Unicode_FindLastSubstrInRange("baaabaabaa", 0, -1, "aaabaa", 0, -1), 1);
+   // Tried at each place anew, this would take minutes.
+   const std::string many(1'000'000, 'a');
+   EXPECT_EQ(Unicode_FindSubstrInRange(many.c_str(), 0, -1, (many.substr(500'000) + "b").c_str(), 0,
+                                       -1),
+             -1);
 }
 
 TEST(Unicode, ComparesByCharacter) {
