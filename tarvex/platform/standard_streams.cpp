@@ -13,13 +13,25 @@
 
 namespace Tarvex::Platform {
 
-void SecureStandardStreams() {
+namespace {
+
+bool OpenClosedStreams() {
    for (int stream = 0; stream < 3; ++stream) {
       if (fcntl(stream, F_GETFD) < 0) {
          // Gets the lowest free number, which is this one.
          [[maybe_unused]] const int opened = open("/dev/null", O_RDWR);
       }
    }
+   return true;
+}
+
+// Before the host opens its first file.
+[[maybe_unused]] const bool openedAtLoad = OpenClosedStreams();
+
+}  // namespace
+
+void SecureStandardStreams() {
+   OpenClosedStreams();
    struct sigaction action {};
    if (sigaction(SIGPIPE, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
       action.sa_handler = SIG_IGN;
