@@ -6,7 +6,8 @@
 #include "tarvex/core/config.h"
 
 // Makes configurations. None is loaded yet: call Load for the stored text. A file that does not
-// exist is an empty configuration.
+// exist is an empty configuration; only a compressed one must be there, or Load throws
+// SystemException.
 namespace Tarvex::Service {
 
 enum XmlConfigFlags : uint32_t {
