@@ -11,6 +11,8 @@
 #include "tarvex/logging/background_jobs.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
+#include "tarvex/platform/path.h"
+#include "tarvex/platform/unnamed_file.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex::System {
@@ -130,8 +132,16 @@ std::string GzipProcessFile(const std::string& source, const std::string& destin
    // Whoever may not read the one may not read the other.
    Platform::FileStatus status;
    const uint32_t mode = Platform::GetFileStatus(source, status) ? status.mode : 0600;
-   result = FileIOCreateRetry(&output, destination.c_str(), FILEIO_FLAG_WRITE,
-                              FILEIO_ACTION_CREATE_OR_TRUNCATE, mode, 0);
+   // Half a file would stand beside the whole one if the process ended now.
+   Platform::FileDescriptor unnamed =
+         Platform::CreateUnnamedFile(std::string(Platform::ParentPath(destination)), mode);
+   const bool isUnnamed = static_cast<bool>(unnamed);
+   if (isUnnamed) {
+      output.handle = unnamed.Release();
+   } else {
+      result = FileIOCreateRetry(&output, destination.c_str(), FILEIO_FLAG_WRITE,
+                                 FILEIO_ACTION_CREATE_OR_TRUNCATE, mode, 0);
+   }
    if (result != FILEIO_SUCCESS) {
       FileIO_Close(&input);
       return ASPrint(kCannotOpen, "destination", destination, operation, static_cast<int>(result));
@@ -139,14 +149,16 @@ std::string GzipProcessFile(const std::string& source, const std::string& destin
    std::string text = body(&input, &output);
    FileIO_Close(&input);
    // On the disk before the source goes, so that a power cut does not take both.
-   const bool synced = !text.empty() || FileIO_Sync(&output) == FILEIO_SUCCESS;
+   const bool synced =
+         !text.empty() || (FileIO_Sync(&output) == FILEIO_SUCCESS &&
+                           (!isUnnamed || Platform::NameFile(output.handle, destination)));
    if (FileIO_Close(&output) != FILEIO_SUCCESS || !synced) {
       const int32_t error = Platform::GetLastError();
       AppendToString(text, "Failed to cleanly close the destination file: %1 = %2\n", error,
                      SystemException(error).what());
    }
    if (!text.empty()) {
-      if (File_Unlink(destination.c_str()) != 0) {
+      if (!isUnnamed && File_Unlink(destination.c_str()) != 0) {
          AppendToString(text, "Failed to delete destination file during %1.\n", operation);
       }
    } else if (File_Unlink(source.c_str()) != 0) {

@@ -353,6 +353,19 @@ TEST_F(LogFilesTest, CompressesAndExpands) {
 }
 
 // Each compresses what all have written.
+TEST_F(LogFilesTest, AProcessThatEndsWhileItCompressesLeavesNoHalfFile) {
+   Make("big", std::string(200'000'000, 'x'));
+   const pid_t child = fork();
+   if (child == 0) {
+      CompressFile(_folder / "big", _folder / "big.gz", 9);
+      _exit(0);
+   }
+   std::this_thread::sleep_for(std::chrono::milliseconds(50));
+   kill(child, SIGKILL);
+   waitpid(child, nullptr, 0);
+   EXPECT_EQ(Names(), std::set<std::string>{"big"});
+}
+
 TEST_F(LogFilesTest, ProcessesMayShareASeries) {
    constexpr int kProcesses = 6, kLines = 2'000;
    for (int process = 0; process < kProcesses; ++process) {

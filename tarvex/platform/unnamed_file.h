@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "tarvex/platform/file.h"
+
+// Files that nobody sees until they are complete: when the process ends before, nothing is left.
+namespace Tarvex::Platform {
+
+// A file for writing without a name in a directory. Fails where the file system has none.
+FileDescriptor CreateUnnamedFile(const std::string& directory, uint32_t mode);
+
+// Gives it a name in that directory, in place of a file that has it.
+bool NameFile(int descriptor, const std::string& path);
+
+}  // namespace Tarvex::Platform
