@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
+#include <stdexcept>
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/system_factory.h"
@@ -54,15 +55,20 @@ LogFile& SharedFile() {
    return file;
 }
 
-void Ours(benchmark::State& state) {
-   static Logger& logger = *[] {
+Logger* SharedLogger() {
+   static Logger* const logger = [] {
       const Ref<Logger> made = CreateLogger(new LogFileWriter(SharedFile()), "file", "Default");
       made->IncRef();
       return made.Get();
    }();
+   return logger;
+}
+
+void Ours(benchmark::State& state) {
+   Logger* const logger = SharedLogger();
    int64_t number = 0;
    for (auto _ : state) {
-      LogTo(&logger, Logger::kInfo, "Request %1 of %2 took %3 ms", ++number, "client-17", 42);
+      LogTo(logger, Logger::kInfo, "Request %1 of %2 took %3 ms", ++number, "client-17", 42);
    }
    state.SetItemsProcessed(state.iterations());
    if (state.thread_index() == 0) {
@@ -87,6 +93,46 @@ void Baseline(benchmark::State& state) {
             local.tm_sec, static_cast<int>(now.tv_nsec / 1'000'000), "info", "-", thread,
             "Originator", "Default", static_cast<long>(++number), "client-17", 42);
       SharedFile().Write(line, length);
+   }
+   state.SetItemsProcessed(state.iterations());
+   if (state.thread_index() == 0) {
+      SharedFile().Empty();
+   }
+}
+
+// A request that fails: thrown a few calls down, caught and logged with where it came from.
+template <typename Error>
+__attribute__((noinline)) void Fail(int depth) {
+   if (depth == 0) {
+      throw Error("No such client");
+   }
+   Fail<Error>(depth - 1);
+   asm volatile("");
+}
+
+void ExceptionOurs(benchmark::State& state) {
+   for (auto _ : state) {
+      try {
+         Fail<NotFoundException>(5);
+      } catch (const Exception& error) {
+         LogTo(SharedLogger(), Logger::kError, "Request failed: %1", &error);
+      }
+   }
+   state.SetItemsProcessed(state.iterations());
+   if (state.thread_index() == 0) {
+      SharedFile().Empty();
+   }
+}
+
+void ExceptionBaseline(benchmark::State& state) {
+   for (auto _ : state) {
+      try {
+         Fail<std::runtime_error>(5);
+      } catch (const std::exception& error) {
+         char line[256];
+         const int length = snprintf(line, sizeof line, "Request failed: %s\r\n", error.what());
+         SharedFile().Write(line, length);
+      }
    }
    state.SetItemsProcessed(state.iterations());
    if (state.thread_index() == 0) {
@@ -134,6 +180,8 @@ void RollBaseline(benchmark::State& state) {
 
 BENCHMARK(RollOurs)->Name("log_roll/ours")->UseRealTime()->Iterations(2'000'000);
 BENCHMARK(RollBaseline)->Name("log_roll/baseline")->UseRealTime()->Iterations(2'000'000);
+BENCHMARK(ExceptionOurs)->Name("log_exception/ours")->UseRealTime();
+BENCHMARK(ExceptionBaseline)->Name("log_exception/baseline")->UseRealTime();
 BENCHMARK(Ours)->Name("log_1/ours")->UseRealTime();
 BENCHMARK(Baseline)->Name("log_1/baseline")->UseRealTime();
 BENCHMARK(Ours)->Name("log_8/ours")->Threads(8)->UseRealTime();
