@@ -414,8 +414,9 @@ void TerminateAfterExitHook() {
 
 namespace {
 
-// Given back when memory runs out, so that the panic can be logged.
-constexpr size_t kReserveSize = 1024 * 1024;
+// Given back when memory runs out, so that the panic can be logged, and the program be read for the
+// names of its functions. Takes addresses only until then.
+constexpr size_t kReserveSize = 64 * 1024 * 1024;
 std::atomic<void*> reserve{std::malloc(kReserveSize)};
 
 }  // namespace
