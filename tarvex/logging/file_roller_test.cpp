@@ -352,7 +352,6 @@ TEST_F(LogFilesTest, CompressesAndExpands) {
    EXPECT_EQ(Names(), (std::set<std::string>{"a", "bad.gz", "empty.gz"}));
 }
 
-// Each compresses what all have written.
 TEST_F(LogFilesTest, AProcessThatEndsWhileItCompressesLeavesNoHalfFile) {
    Make("big", std::string(200'000'000, 'x'));
    const pid_t child = fork();
@@ -366,6 +365,7 @@ TEST_F(LogFilesTest, AProcessThatEndsWhileItCompressesLeavesNoHalfFile) {
    EXPECT_EQ(Names(), std::set<std::string>{"big"});
 }
 
+// Each compresses what all have written.
 TEST_F(LogFilesTest, ProcessesMayShareASeries) {
    constexpr int kProcesses = 6, kLines = 2'000;
    for (int process = 0; process < kProcesses; ++process) {

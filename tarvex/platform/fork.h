@@ -29,7 +29,7 @@ protected:
    virtual void ReleaseAfterFork() {}
    // In the child: makes the lock anew, free but for what the calling thread itself had taken
    // before.
-   virtual void ResetInForkedChild(bool wasHeld) = 0;
+   virtual void ResetInForkedChild([[maybe_unused]] bool wasHeld) {}
 
 private:
    friend class ForkRegistry;

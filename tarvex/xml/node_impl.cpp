@@ -62,7 +62,7 @@ ElementNode* FirstElementNamed(NodeImpl* node, const ExpandedName& name) {
 // Takes the tree below apart node by node: the children of a node that nobody else holds join the
 // chain of those still to go. Nodes that are held elsewhere live on, each with what is below it.
 NodeImpl::~NodeImpl() {
-   if (_isKept) {
+   if (IsMarkedAsKept()) {
       NamespaceScope::Forget();
    }
    Ref<NodeImpl> next = std::move(_firstChild);
@@ -81,7 +81,7 @@ NodeImpl::~NodeImpl() {
 
 void NodeImpl::Link(Ref<NodeImpl> newChild, NodeImpl* before) {
    NodeImpl* child = newChild.Get();
-   if (child->_isKept) {
+   if (child->IsMarkedAsKept()) {
       NamespaceScope::Forget();
    }
    child->_parent = this;
@@ -96,7 +96,7 @@ void NodeImpl::Link(Ref<NodeImpl> newChild, NodeImpl* before) {
 
 void NodeImpl::Unlink(NodeImpl* child) {
    const Ref<NodeImpl> held(child);
-   if (child->_isKept) {
+   if (child->IsMarkedAsKept()) {
       NamespaceScope::Forget();
    }
    NodeImpl* previous = child->_previousSibling;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -52,8 +53,8 @@ public:
    NodeImpl* NextSibling() const { return _nextSibling.Get(); }
 
    // Whether a thread keeps the namespaces that the element has in scope, or one below it has.
-   bool IsMarkedAsKept() const { return _isKept; }
-   void MarkAsKept() const { _isKept = true; }
+   bool IsMarkedAsKept() const { return _isKept.load(std::memory_order_relaxed); }
+   void MarkAsKept() const { _isKept.store(true, std::memory_order_relaxed); }
 
 protected:
    ~NodeImpl() override;
@@ -73,7 +74,7 @@ private:
    NodeImpl* RequireChild(Node* child);
 
    const NodeType _type;
-   mutable bool _isKept = false;
+   mutable std::atomic<bool> _isKept{false};
    Ref<NodeImpl> _firstChild;
    NodeImpl* _lastChild = nullptr;
    Ref<NodeImpl> _nextSibling;
