@@ -16,6 +16,8 @@
 #include "tarvex/ssl/settings_view.h"
 #include "tarvex/ssl/ssl_context_impl.h"
 #include "tarvex/ssl/ssl_exceptions.h"
+#include "tarvex/ssl/ssl_server_socket.h"
+#include "tarvex/ssl/ssl_stream_asio.h"
 
 namespace Tarvex::Ssl {
 
@@ -163,6 +165,36 @@ void SSLContextImpl::LoadVerifyLocations(const std::string& caFile, const std::s
 void SSLContextImpl::EnableCRLCheck() {
    X509_STORE_set_flags(SSL_CTX_get_cert_store(_context->native_handle()),
                         X509_V_FLAG_CRL_CHECK | X509_V_FLAG_CRL_CHECK_ALL);
+}
+
+void SSLContextImpl::CreateSSLStream(System::Stream* stream, Ref<SSLStream>& out) {
+   if (!stream) {
+      throw InvalidArgumentException();
+   }
+   auto* const transport = dynamic_cast<System::GenericStream*>(stream);
+   if (!transport) {
+      ThrowTypeMismatchException(typeid(System::GenericStream), typeid(*stream));
+   }
+   out = MakeRef<SSLStreamAsio>(_context->native_handle(), *transport, _requestClientCertificate);
+}
+
+void SSLContextImpl::CreateSSLServerSocket(System::ServerSocket* socket,
+                                           Ref<System::ServerSocket>& out) {
+   if (!socket) {
+      throw InvalidArgumentException();
+   }
+   out = MakeRef<SSLServerSocketImpl>(socket, this);
+}
+
+void SSLContextImpl::RebindServerSocket(System::ServerSocket* socket) {
+   if (!socket) {
+      throw InvalidArgumentException();
+   }
+   auto* const own = dynamic_cast<SSLServerSocketImpl*>(socket);
+   if (!own) {
+      ThrowTypeMismatchException(typeid(SSLServerSocketImpl), typeid(*socket));
+   }
+   own->SetContext(this);
 }
 
 void SetVerifyLocations(const std::string& caFile, const std::string& caPath) {

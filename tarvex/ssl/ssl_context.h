@@ -22,7 +22,9 @@ class TARVEX_API SSLContext : public virtual System::LockableObject {
 public:
    // Takes the connection over: `stream` is not to be used again.
    virtual void CreateSSLStream(System::Stream* stream, Ref<SSLStream>& out) = 0;
-   // A server socket whose streams have passed their handshake.
+   // A server socket whose streams have passed their handshake. Let servers use its AsyncAccept
+   // with two callbacks: with one, a silent client keeps others from being accepted until it has
+   // run out of time.
    virtual void CreateSSLServerSocket(System::ServerSocket* socket,
                                       Ref<System::ServerSocket>& out) = 0;
    // Makes a TLS server socket use this context for what it accepts from now on.

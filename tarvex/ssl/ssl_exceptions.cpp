@@ -2,6 +2,8 @@
 
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/core/string_util.h"
+#include "tarvex/crypto/crypto_exception.h"
+#include "tarvex/ssl/tls_engine.h"
 
 namespace Tarvex::Ssl {
 
@@ -28,3 +30,10 @@ SSLVerifyException::SSLVerifyException(const std::string& peerThumbprint,
         _problemText(problemText) {}
 
 }  // namespace Tarvex::Ssl
+
+Tarvex::Exception* Tarvex::System::MakeSslException(int32_t code) {
+   // The crypto library has no text of its own for this one.
+   const bool isShortRead = code == Ssl::GetShortReadError().value();
+   return new Ssl::SSLException(code,
+                                isShortRead ? "short read" : Crypto::GetErrorText(code).c_str());
+}

@@ -23,8 +23,9 @@ public:
    virtual void AsyncServerHandshake(const HandshakeCallback& callback) = 0;
    // Asks the client of a running connection for a certificate, which an authority of the PEM file
    // should have signed. `ready` runs when the request has been sent, `done` exactly once when the
-   // client has answered or refused. Reads and writes go on meanwhile; the answer comes with the
-   // reads.
+   // client has answered or refused, or the connection has ended. Reads and writes go on meanwhile;
+   // the answer comes with the reads, and their time-out limits it. When the request can't be sent
+   // or the file not be read, both get the exception.
    virtual void AsyncRenegotiate(const std::string& clientCaFile, const HandshakeCallback& ready,
                                  const HandshakeCallback& done) = 0;
 };

@@ -31,6 +31,9 @@ public:
                         Ref<BindingInfo>& peer) override;
    std::string ToString() const override;
 
+   WorkQueue* GetWorkQueue() const { return _workQueue.Get(); }
+   WorkQueue* GetCompletionQueue() const { return _completionQueue.Get(); }
+
    // Replaces the object; pending operations stay with the old one.
    void SetIoObject(StreamIoObject* object);
    // Null before the first is set.

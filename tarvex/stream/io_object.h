@@ -10,9 +10,6 @@
 #include "tarvex/core/exception.h"
 #include "tarvex/core/unique_function.h"
 
-struct ssl_ctx_st;  // the TLS engine's own types
-struct ssl_st;
-
 namespace Tarvex::System {
 
 // What a stream reads from and writes to: a socket, a pipe, any descriptor, or TLS over one of
@@ -20,8 +17,8 @@ namespace Tarvex::System {
 // and ends them. All its calls may come from any thread.
 //
 // Errors are numbers of the service model (see error_codes.h). A completion is called exactly once,
-// on an I/O thread and never within the call that starts the operation; it only hands the result on
-// to a work queue.
+// and only hands the result on to a work queue. That of a transfer may be called within the call
+// that starts it; that of a wait never is.
 class StreamIoObject : public virtual Object {
 public:
    using error_code = boost::system::error_code;
@@ -44,7 +41,8 @@ public:
    virtual void AsyncWaitReadable(WaitCompletion completion) = 0;
    virtual void AsyncWaitWritable(WaitCompletion completion) = 0;
 
-   // What is possible at once; boost::asio::error::would_block when nothing is.
+   // What is possible at once; boost::asio::error::would_block when nothing is. What a write has
+   // left over must come first in the next one.
    virtual size_t TryWriteSome(boost::asio::const_buffer buffer, error_code& error) = 0;
    virtual size_t TryReadSome(boost::asio::mutable_buffer buffer, error_code& error) = 0;
    // Whether a read would not have to wait: there is data, or the end of it, or an error.
@@ -63,22 +61,10 @@ public:
    virtual void FetchBindingInfo(const std::type_info*& kind, Ref<BindingInfo>& local,
                                  Ref<BindingInfo>& peer) = 0;
    // False, with both unchanged, when the object's are of another kind.
-   bool GetBindingInfo(const std::type_info& kind, Ref<BindingInfo>& local, Ref<BindingInfo>& peer);
+   virtual bool GetBindingInfo(const std::type_info& kind, Ref<BindingInfo>& local,
+                               Ref<BindingInfo>& peer);
 };
 
-// An I/O object that encrypts what passes through another one.
-class SslStreamObject : public virtual StreamIoObject {
-public:
-   enum HandshakeType : int32_t { kClient = 0, kServer = 1, kRenegotiate = 2 };
-
-   virtual void AsyncHandshake(HandshakeType type, WaitCompletion completion) = 0;
-   virtual ssl_st* GetSslHandle() = 0;
-   // What FetchBindingInfo hands out. Either may be null.
-   virtual void SetBindingInfo(BindingInfo* local, BindingInfo* peer) = 0;
-};
-
-// Puts TLS over the object, which the new one keeps. NotSupportedException for a third layer.
-void WrapInSsl(StreamIoObject* lower, ssl_ctx_st* context, Ref<SslStreamObject>& out);
 // The SSLException of an error from the TLS engine's queue. The caller owns it.
 Exception* MakeSslException(int32_t code);
 

@@ -14,6 +14,8 @@ using Service::Logger;
 
 namespace {
 
+constexpr int64_t kTickInterval = TimeoutTicker::kInterval / std::chrono::microseconds(1);
+
 // A callback's failure is its own: the stream has done its part.
 template <typename Function>
 void CallCaught(const char* message, const Function& function) {
@@ -107,17 +109,22 @@ void StreamBase::SetReadTimeout(int64_t timeout, int32_t logLevel, const char* t
    SetOperationTimeout(_readOp, timeout, logLevel, text);
 }
 
+StreamBase::Timeout StreamBase::GetReadTimeout() const {
+   const Synchronized lock(this);
+   const int64_t time = _readOp.ticks == 0 ? -1 : (_readOp.ticks - 1) * kTickInterval;
+   return {time, _timeoutLogLevel, _timeoutMessage};
+}
+
 void StreamBase::SetOperationTimeout(OperationRecord& record, int64_t timeout, int32_t logLevel,
                                      const char* text) {
-   constexpr int64_t kInterval = TimeoutTicker::kInterval / std::chrono::microseconds(1);
    {
       const Synchronized lock(this);
       _timeoutLogLevel = logLevel;
       _timeoutMessage = text ? text : "";
-      record.ticks = timeout < 0
-                           ? 0
-                           : static_cast<int32_t>(std::min<int64_t>(
-                                   timeout / kInterval + 1, std::numeric_limits<int32_t>::max()));
+      record.ticks =
+            timeout < 0 ? 0
+                        : static_cast<int32_t>(std::min<int64_t>(
+                                timeout / kTickInterval + 1, std::numeric_limits<int32_t>::max()));
       record.remainingTicks = record.ticks;
       if (record.ticks == 0 || _registeredWithTicker) {
          return;

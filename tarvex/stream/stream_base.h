@@ -29,7 +29,16 @@ protected:
       int64_t startTime = 0;
    };
 
+   // What SetReadTimeout was told.
+   struct Timeout {
+      int64_t time;
+      int32_t logLevel;
+      std::string text;
+   };
+
    ~StreamBase() override = default;
+
+   Timeout GetReadTimeout() const;
 
    void FinalDecRef() override;
 

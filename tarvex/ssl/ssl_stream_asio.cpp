@@ -1,0 +1,247 @@
+#include "tarvex/ssl/ssl_stream_asio.h"
+
+#include <boost/asio/error.hpp>
+#include <chrono>
+
+#include "tarvex/crypto/crypto_exception.h"
+#include "tarvex/platform/error.h"
+#include "tarvex/platform/path.h"
+#include "tarvex/pool/completion_waiter.h"
+#include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/ssl/handshake_timeout.h"
+#include "tarvex/ssl/peer_verification.h"
+#include "tarvex/ssl/ssl_binding_info_impl.h"
+#include "tarvex/ssl/ssl_exceptions.h"
+#include "tarvex/stream/error_codes.h"
+#include "tarvex/stream/io_log.h"
+
+namespace Tarvex::Ssl {
+
+using boost::system::error_code;
+using Service::Logger;
+using Service::LogTo;
+using System::GenericStream;
+using System::ioLog;
+
+namespace {
+
+using StoreHandle = std::unique_ptr<X509_STORE, CryptoReleaser<X509_STORE_free>>;
+
+Ref<SslStreamObject> WrapInSsl(SSL_CTX* context, const GenericStream& stream) {
+   const Ref<System::StreamIoObject> transport = stream.GetIoObject();
+   if (!transport) {
+      throw InvalidStateException();
+   }
+   System::WorkQueue* const workers =
+         System::ThreadPoolFair::GetOf(stream.GetWorkQueue())->GetIoQueue();
+   return MakeRef<SslStreamObject>(transport.Get(), context, workers);
+}
+
+std::unique_ptr<Exception> MakeHandshakeException(const char* name, SslStreamObject& object,
+                                                  const error_code& error, bool timedOut) {
+   std::shared_ptr<Exception> refusal;
+   object.UseSslHandle([&](SSL* connection) { TakeVerifyException(connection, refusal); });
+   std::unique_ptr<Exception> exception;
+   if (refusal) {
+      exception.reset(refusal->Clone());
+   } else {
+      System::MakeExceptionFromErrorCode(error, exception);
+      if (timedOut) {
+         exception = std::make_unique<SSLHandshakeTimeoutException>(exception->what());
+      }
+   }
+   LogTo(ioLog, Logger::kError, "%1; %2; error: %3", name, &object, exception.get());
+   return exception;
+}
+
+// Publishes the peer of a handshake that succeeded, and tells how it went.
+void ReportHandshake(const char* name, SslStreamObject& object, const error_code& error,
+                     bool timedOut, const SSLStream::HandshakeCallback& callback) {
+   if (!error) {
+      Ref<System::SSLBindingInfo> peer;
+      object.UseSslHandle([&](SSL* connection) { TakePeerBindingInfo(connection, peer); });
+      object.SetBindingInfo(MakeRef<SSLBindingInfoImpl>().Get(), peer.Get());
+      if (callback) {
+         callback(nullptr);
+      }
+   } else if (callback) {
+      callback(MakeHandshakeException(name, object, error, timedOut).get());
+   }
+}
+
+void Check(bool succeeded) {
+   if (!succeeded) {
+      throw SSLException(Crypto::TakeErrorText().c_str());
+   }
+}
+
+// Makes the authorities of the file the only ones whose clients this connection trusts, and names
+// them to the client. The file may hold revocation lists too: where the context asks for them, they
+// count here as well.
+void UseClientAuthorities(SSL* connection, const std::string& file) {
+   const CryptoErrorScope errors;
+   std::string path;
+   if (!Platform::ToNativePath(file, path)) {
+      throw SystemException();
+   }
+   const StoreHandle store(X509_STORE_new());
+   Check(X509_STORE_load_file(store.get(), path.c_str()) == 1);
+   X509_STORE_set1_param(
+         store.get(), X509_STORE_get0_param(SSL_CTX_get_cert_store(SSL_get_SSL_CTX(connection))));
+   STACK_OF(X509_NAME)* const names = SSL_load_client_CA_file(path.c_str());
+   Check(names);
+   SSL_set_client_CA_list(connection, names);
+   Check(SSL_set1_verify_cert_store(connection, store.get()) == 1);
+}
+
+}  // namespace
+
+SSLStreamAsio::SSLStreamAsio(SSL_CTX* context, GenericStream& stream, bool requestClientCertificate)
+      : GenericStream(stream.GetWorkQueue(), stream.GetCompletionQueue()),
+        _object(WrapInSsl(context, stream)),
+        _requestClientCertificate(requestClientCertificate) {
+   std::vector<error_code> ends;
+   stream.GetIgnoredErrorCodes(ends);
+   ends.push_back(boost::asio::error::eof);
+   // The peer went without the closing notification, as many do.
+   ends.push_back(GetShortReadError());
+   SetIgnoredErrorCodes(ends.data(), static_cast<int32_t>(ends.size()));
+   SetIoObject(_object.Get());
+   stream.SetIoObject(nullptr);
+}
+
+void SSLStreamAsio::CloseNoLock() {
+   const bool timedOut =
+         _readOp.state == OperationState::kTimedOut || _writeOp.state == OperationState::kTimedOut;
+   if (timedOut && _object->IsOpen()) {
+      _object->Abort();
+   }
+   GenericStream::CloseNoLock();
+}
+
+void SSLStreamAsio::StartHandshake(bool asServer, const HandshakeCallback& callback) {
+   std::unique_ptr<Exception> refusal;
+   {
+      const System::Synchronized lock(this);
+      if (CheckNotInProgress(_readOp, refusal)) {
+         MarkOperationStart(_readOp);
+      }
+   }
+   if (refusal) {
+      if (callback) {
+         PostRefusal(*refusal, callback);
+      }
+      return;
+   }
+   // The caller's own time-out is for what it reads.
+   const Timeout readTimeout = GetReadTimeout();
+   SetReadTimeout(GetHandshakeTimeout().count(), Logger::kError, "SSL Async Handshake Timeout");
+   _object->AsyncHandshake(
+         asServer, System::BindToQueue<const error_code&>(
+                         _completionQueue.Get(), [self = Ref<SSLStreamAsio>(this), readTimeout,
+                                                  callback](const error_code& error) {
+                            self->HandshakeCompleted(error, readTimeout, callback);
+                         }));
+}
+
+void SSLStreamAsio::HandshakeCompleted(const error_code& error, const Timeout& readTimeout,
+                                       const HandshakeCallback& callback) {
+   bool timedOut = false;
+   {
+      const System::Synchronized lock(this);
+      timedOut = EndOperation(_readOp, OperationState::kIdle);
+   }
+   SetReadTimeout(readTimeout.time, readTimeout.logLevel, readTimeout.text.c_str());
+   ReportHandshake("HandshakeCb", *_object, error, timedOut, callback);
+}
+
+void SSLStreamAsio::AsyncClientHandshake(const std::string& peerName, const std::string& thumbprint,
+                                         const HandshakeCallback& callback) {
+   LogTo(ioLog, Logger::kVerbose,
+         "SSL client handshake: (%1), expectedServerName (%2), expectedServerThumbprint (%3), "
+         "unverifiedAction (fail)",
+         _object, peerName, thumbprint);
+   _object->UseSslHandle([&](SSL* connection) {
+      AttachVerifyParam(connection, peerName, thumbprint, kSSLVerifyServer);
+      SSLSetServerName(connection, peerName.c_str());
+   });
+   StartHandshake(false, callback);
+}
+
+void SSLStreamAsio::AsyncServerHandshake(const HandshakeCallback& callback) {
+   LogTo(ioLog, Logger::kVerbose, "SSL server handshake: (%1), requestClientCertificate (%2)",
+         _object, _requestClientCertificate);
+   if (_requestClientCertificate) {
+      _object->UseSslHandle(
+            [](SSL* connection) { AttachVerifyParam(connection, "", "", kSSLVerifyClient); });
+   }
+   StartHandshake(true, callback);
+}
+
+namespace {
+
+// Runs an asynchronous handshake and waits for its end.
+template <typename Start>
+void WaitForHandshake(const Start& start) {
+   const Ref<System::CompletionWaiter> waiter = MakeRef<System::CompletionWaiter>();
+   start([waiter](Exception* error) { waiter->Complete(error); });
+   waiter->WaitForCompletion(GetHandshakeTimeout().count());
+}
+
+}  // namespace
+
+void SSLStreamAsio::ClientHandshake(const std::string& peerName, const std::string& thumbprint) {
+   if (peerName.empty() && thumbprint.empty()) {
+      throw InvalidArgumentException("SSL client handshake: missing peerName or thumbprint");
+   }
+   WaitForHandshake([&](const HandshakeCallback& callback) {
+      AsyncClientHandshake(peerName, thumbprint, callback);
+   });
+}
+
+void SSLStreamAsio::ServerHandshake() {
+   WaitForHandshake([&](const HandshakeCallback& callback) { AsyncServerHandshake(callback); });
+}
+
+void SSLStreamAsio::AsyncRenegotiate(const std::string& clientCaFile,
+                                     const HandshakeCallback& ready,
+                                     const HandshakeCallback& done) {
+   std::shared_ptr<Exception> failure;
+   try {
+      _object->RequestHandshake([&](SSL* connection) {
+         if (!clientCaFile.empty()) {
+            UseClientAuthorities(connection, clientCaFile);
+         }
+         AttachVerifyParam(connection, "", "", kSSLVerifyClient,
+                           clientCaFile.empty() ? SystemStore::kAsk : SystemStore::kIgnore);
+      });
+   } catch (const Exception& exception) {
+      failure.reset(exception.Clone());
+   }
+   System::PreparedItem item(_completionQueue.Get());
+   item.Fill([self = Ref<SSLStreamAsio>(this), failure, ready, done] {
+      if (ready) {
+         ready(failure.get());
+      }
+      if (!failure) {
+         self->AwaitAnswer(done);
+      } else if (done) {
+         done(failure.get());
+      }
+   });
+   item.Post();
+}
+
+void SSLStreamAsio::AwaitAnswer(const HandshakeCallback& done) {
+   _object->AsyncWaitHandshaken([object = _object.Get(), done,
+                                 item = System::PreparedItem(_completionQueue.Get())](
+                                      const error_code& error) mutable {
+      item.Fill([object = Ref<SslStreamObject>(object), done, error] {
+         const bool timedOut = error == System::MakeServiceError(Platform::kErrorSocketTimedOut);
+         ReportHandshake("RenegotiateHandshakeCb", *object, error, timedOut, done);
+      });
+      item.Post();
+   });
+}
+
+}  // namespace Tarvex::Ssl

@@ -1,0 +1,349 @@
+#include "tarvex/ssl/ssl_stream.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+#include <thread>
+
+#include "tarvex/core/system_factory.h"
+#include "tarvex/ssl/ssl_context.h"
+#include "tarvex/ssl/ssl_exceptions.h"
+#include "tarvex/stream/stream_control.h"
+#include "tarvex/stream/timeout_ticker.h"
+#include "tarvex/testing/certificates.h"
+#include "tarvex/testing/folder.h"
+#include "tarvex/testing/free_port.h"
+#include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/wait_until.h"
+
+namespace Tarvex::Ssl {
+namespace {
+
+using System::Stream;
+
+std::string What(const Exception* error) {
+   return error ? error->what() : "";
+}
+
+// The two ends of a TCP connection, with TLS over them.
+class SslStreamTest : public FolderTest {
+protected:
+   SslStreamTest() {
+      JoinPool();
+      MakeCertificate(_folder, "root", {.subject = "/CN=Root", .authority = true});
+      MakeCertificate(_folder, "a.test",
+                      {.issuer = "root", .extensions = {"subjectAltName=DNS:a.test"}});
+      MakeCertificate(_folder, "user", {.subject = "/CN=User", .issuer = "root"});
+      TrustCertificate(Path("trusted"), Path("root.crt"));
+      setenv("SSL_CERT_DIR", Path("trusted").c_str(), 1);
+      _serverContext = MakeContext("a.test");
+      _clientContext = MakeContext("user");
+      System::GetSystemFactorySafe()->CreateTCPServerSocket(_listener);
+      _port = FindFreePort();
+      _listener->Bind("127.0.0.1", _port);
+   }
+   ~SslStreamTest() override { _listener->Close(); }
+
+   Ref<SSLContext> MakeContext(const std::string& name, bool requestClientCertificate = false) {
+      Ref<Crypto::PrivateKey> key;
+      Crypto::CreatePrivateKey(Path(name + ".key"), "", key);
+      Ref<Crypto::Certificate> certificate;
+      Crypto::CreateCertificate(Path(name + ".crt"), "", certificate);
+      Ref<Crypto::KeyStore> store;
+      Crypto::CreateKeyStore(key.Get(), certificate.Get(), {}, store);
+      Ref<SSLContext> context;
+      CreateSSLContext(store.Get(), requestClientCertificate, context);
+      return context;
+   }
+
+   void Connect() {
+      Ref<System::TCPClientSocket> socket;
+      System::GetSystemFactorySafe()->CreateTCPClientSocket(socket);
+      socket->Connect("127.0.0.1", _port);
+      _plainClient = socket;
+      _listener->Accept(_plainServer);
+   }
+   void Wrap() {
+      _clientContext->CreateSSLStream(_plainClient.Get(), _client);
+      _serverContext->CreateSSLStream(_plainServer.Get(), _server);
+   }
+   void Handshake() {
+      auto served = Served();
+      _client->ClientHandshake("a.test", "");
+      ASSERT_EQ(served.get(), "");
+   }
+   void ConnectSecurely() {
+      Connect();
+      Wrap();
+      Handshake();
+   }
+
+   // A completion and the text of its exception.
+   static std::pair<SSLStream::HandshakeCallback, std::future<std::string>> Expect() {
+      const auto ended = std::make_shared<std::promise<std::string>>();
+      return {[ended](Exception* error) { ended->set_value(What(error)); }, ended->get_future()};
+   }
+   std::future<std::string> Served() {
+      auto [callback, ended] = Expect();
+      _server->AsyncServerHandshake(callback);
+      return std::move(ended);
+   }
+   // What was read, or the exception's text.
+   static std::future<std::string> Read(Stream* stream, int32_t length = 4096) {
+      const auto ended = std::make_shared<std::promise<std::string>>();
+      const auto buffer = std::make_shared<std::string>(length, '\0');
+      stream->AsyncRead(buffer->data(), length,
+                        [ended, buffer](Stream*, Exception* error, int32_t read) {
+                           ended->set_value(error ? What(error) : buffer->substr(0, read));
+                        });
+      return ended->get_future();
+   }
+   static std::future<std::string> Write(Stream* stream, const std::string& data) {
+      const auto ended = std::make_shared<std::promise<std::string>>();
+      stream->AsyncWrite(data.data(), static_cast<int32_t>(data.size()),
+                         [ended](Stream*, Exception* error) { ended->set_value(What(error)); });
+      return ended->get_future();
+   }
+   static std::string ReadAll(Stream* stream, size_t length) {
+      std::string all;
+      while (all.size() < length) {
+         const std::string part = Read(stream, 100'000).get();
+         if (part.empty()) {
+            break;
+         }
+         all += part;
+      }
+      return all;
+   }
+   static System::SSLBindingInfo* GetPeer(Stream* stream, Ref<System::BindingInfo>& peer) {
+      Ref<System::BindingInfo> local;
+      EXPECT_TRUE(stream->GetNativeObject(typeid(System::SSLBindingInfo), local, peer));
+      EXPECT_TRUE(local);
+      return dynamic_cast<System::SSLBindingInfo*>(peer.Get());
+   }
+
+   Ref<SSLContext> _serverContext, _clientContext;
+   Ref<System::TCPServerSocket> _listener;
+   int32_t _port = 0;
+   Ref<Stream> _plainClient, _plainServer;
+   Ref<SSLStream> _client, _server;
+};
+
+TEST_F(SslStreamTest, MovesBytesBothWaysAtOnceToTheEnd) {
+   ConnectSecurely();
+   Ref<System::BindingInfo> peer;
+   ASSERT_TRUE(GetPeer(_client.Get(), peer));
+   EXPECT_TRUE(GetPeer(_client.Get(), peer)->IsTrustedAndHostMatched());
+   EXPECT_FALSE(GetPeer(_server.Get(), peer));
+   Ref<System::BindingInfo> local;
+   EXPECT_TRUE(_client->GetNativeObject(typeid(System::TCPBindingInfo), local, peer));
+   EXPECT_EQ(peer->ToString(), "<TCP '127.0.0.1 : " + std::to_string(_port) + "'>");
+
+   std::string question(6'000'000, 'q');
+   std::string answer(6'000'000, 'a');
+   for (size_t i = 0; i < question.size(); i += 997) {
+      question[i] = answer[i] = static_cast<char>(i);
+   }
+   auto asked = Write(_client.Get(), question);
+   auto answered = Write(_server.Get(), answer);
+   auto received = std::async(std::launch::async, [&] {
+      JoinPool();
+      return ReadAll(_server.Get(), question.size());
+   });
+   EXPECT_TRUE(ReadAll(_client.Get(), answer.size()) == answer);
+   EXPECT_TRUE(received.get() == question);
+   EXPECT_EQ(asked.get() + answered.get(), "");
+
+   // The end of one direction leaves the other open.
+   EXPECT_TRUE(System::EndSending(_client.Get()));
+   EXPECT_EQ(Read(_server.Get()).get(), "");
+   _server->Write("late", 4);
+   char buffer[10];
+   EXPECT_EQ(_client->Read(buffer, sizeof buffer), 4);
+   _server->Close();
+   EXPECT_EQ(_client->Read(buffer, sizeof buffer), 0);
+}
+
+TEST_F(SslStreamTest, AReadOfNothingSeesWhatTheEngineHolds) {
+   ConnectSecurely();
+   auto readable = Read(_server.Get(), 0);
+   EXPECT_FALSE(System::HasInput(_server.Get()));
+   _client->Write("one", 3);
+   EXPECT_EQ(readable.get(), "");
+   EXPECT_TRUE(System::HasInput(_server.Get()));
+   EXPECT_EQ(Read(_server.Get(), 1).get(), "o");
+   // The rest has left the socket.
+   EXPECT_EQ(Read(_server.Get(), 0).get(), "");
+   EXPECT_EQ(Read(_server.Get()).get(), "ne");
+   EXPECT_FALSE(System::HasInput(_server.Get()));
+}
+
+TEST_F(SslStreamTest, TellsHowAHandshakeFailed) {
+   Connect();
+   Wrap();
+   EXPECT_THROW(_client->ClientHandshake("", ""), InvalidArgumentException);
+   auto served = Served();
+   try {
+      _client->ClientHandshake("b.test", "");
+      ADD_FAILURE();
+   } catch (const SSLVerifyException& exception) {
+      EXPECT_EQ(exception.GetExpectedPeerName(), "b.test");
+      EXPECT_TRUE(exception.GetPeerCertificate());
+      EXPECT_NE(exception.GetProblemText().find("Host name does not match"), std::string::npos);
+   }
+   EXPECT_NE(served.get(), "");
+
+   // The peer goes amid the handshake, which is the end of a stream only later.
+   Connect();
+   _serverContext->CreateSSLStream(_plainServer.Get(), _server);
+   served = Served();
+   EXPECT_EQ(Read(_server.Get()).get(), "Operation is already in progress");
+   _plainClient->Close();
+   EXPECT_EQ(served.get(),
+             "SSL Exception: short read: The connection was closed by the remote end during "
+             "handshake.");
+
+   // The peer says nothing.
+   Connect();
+   _serverContext->CreateSSLStream(_plainServer.Get(), _server);
+   std::promise<bool> timedOut;
+   _server->AsyncServerHandshake([&](Exception* error) {
+      timedOut.set_value(dynamic_cast<SSLHandshakeTimeoutException*>(error) != nullptr);
+   });
+   for (int tick = 0; tick < 5; ++tick) {
+      System::GetTimeoutTicker().Tick();
+   }
+   EXPECT_TRUE(timedOut.get_future().get());
+}
+
+TEST_F(SslStreamTest, ABareEndIsTheEndOfTheStream) {
+   Connect();
+   const Ref<Stream> plain = _plainClient;
+   Wrap();
+   Handshake();
+   // Aborted by its time-out, the client sends no notification.
+   _client->SetReadTimeout(0, 7, nullptr);
+   auto read = Read(_client.Get());
+   System::GetTimeoutTicker().Tick();
+   EXPECT_TRUE(read.get().starts_with("Operation timed out: Stream: <SSL(<io_obj"));
+   EXPECT_EQ(Read(_server.Get()).get(), "");
+}
+
+TEST_F(SslStreamTest, ClosesAtOnceTowardsAPeerThatNeverReads) {
+   ConnectSecurely();
+   const std::string much(30'000'000, 'x');
+   auto written = Write(_server.Get(), much);
+   auto read = Read(_server.Get());
+   EXPECT_EQ(written.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+   _server->Close();
+   EXPECT_EQ(written.get(), "Operation was canceled");
+   EXPECT_EQ(read.get(), "Operation was canceled");
+}
+
+TEST_F(SslStreamTest, AsksForACertificateAmidTraffic) {
+   MakeCertificate(_folder, "stranger", {.subject = "/CN=Stranger", .authority = true});
+   const std::string much(3'000'000, 'x');
+   const struct {
+      std::string authority;
+      bool trusted;
+   } cases[] = {{"", true}, {Path("root.crt"), true}, {Path("stranger.crt"), false}};
+   for (const auto& [authority, trusted] : cases) {
+      ConnectSecurely();
+      // Half written: what the handshake sends must not meet it.
+      auto written = Write(_server.Get(), much);
+      auto read = Read(_server.Get());
+      auto [ready, isReady] = Expect();
+      auto [done, isDone] = Expect();
+      _server->AsyncRenegotiate(authority, ready, done);
+      EXPECT_EQ(isReady.get(), "");
+      EXPECT_EQ(ReadAll(_client.Get(), much.size()).size(), much.size());
+      EXPECT_EQ(written.get(), "");
+      auto answer = Read(_client.Get());  // carries the client's side
+      EXPECT_EQ(isDone.get(), "");
+      Ref<System::BindingInfo> peer;
+      ASSERT_TRUE(GetPeer(_server.Get(), peer));
+      EXPECT_EQ(GetPeer(_server.Get(), peer)->GetSubject(), "/CN=User");
+      EXPECT_EQ(GetPeer(_server.Get(), peer)->IsTrusted(), trusted) << authority;
+      _client->Write("more", 4);
+      EXPECT_EQ(read.get(), "more");
+      _server->Write("yes", 3);
+      EXPECT_EQ(answer.get(), "yes");
+   }
+}
+
+TEST_F(SslStreamTest, TellsOnceHowARequestForACertificateFailed) {
+   ConnectSecurely();
+   const auto request = [this](const std::string& authority) {
+      auto [ready, isReady] = Expect();
+      auto [done, isDone] = Expect();
+      _server->AsyncRenegotiate(authority, ready, done);
+      return std::pair(isReady.get(), std::move(isDone));
+   };
+   auto [unreadable, refused] = request(Path("missing"));
+   EXPECT_TRUE(unreadable.starts_with("SSL Exception: ")) << unreadable;
+   EXPECT_EQ(refused.get(), unreadable);
+
+   auto [sent, ended] = request("");
+   EXPECT_EQ(sent, "");
+   EXPECT_EQ(request("").second.get(), "Operation is already in progress");
+   // The stream goes without an answer.
+   _server.Reset();
+   EXPECT_EQ(ended.get(), "Operation was canceled");
+}
+
+TEST_F(SslStreamTest, RunsOverTls) {
+   ConnectSecurely();
+   _plainClient = _client;
+   _plainServer = _server;
+   Wrap();
+   Handshake();
+   const std::string much(2'000'000, 'x');
+   auto written = Write(_server.Get(), much);
+   EXPECT_EQ(ReadAll(_client.Get(), much.size()).size(), much.size());
+   EXPECT_EQ(written.get(), "");
+   Ref<SSLStream> third;
+   EXPECT_THROW(_clientContext->CreateSSLStream(_client.Get(), third), NotSupportedException);
+}
+
+TEST_F(SslStreamTest, AServerSocketAcceptsBesideASilentClientAndChangesItsCertificate) {
+   MakeCertificate(_folder, "new", {.issuer = "root", .extensions = {"subjectAltName=DNS:a.test"}});
+   Ref<System::ServerSocket> server;
+   _serverContext->CreateSSLServerSocket(_listener.Get(), server);
+   const auto accept = [&] {
+      const auto accepted = std::make_shared<std::promise<void>>();
+      const auto ready = std::make_shared<std::promise<Ref<Stream>>>();
+      server->AsyncAccept([accepted](System::ServerSocket*, Exception*) { accepted->set_value(); },
+                          [ready](Stream* stream, Exception*) { ready->set_value(stream); });
+      return std::pair(accepted->get_future(), ready->get_future());
+   };
+   const auto connect = [this] {
+      Ref<System::TCPClientSocket> socket;
+      System::GetSystemFactorySafe()->CreateTCPClientSocket(socket);
+      socket->Connect("127.0.0.1", _port);
+      Ref<SSLStream> client;
+      _clientContext->CreateSSLStream(socket.Get(), client);
+      return client;
+   };
+   const auto showsNew = [this](const Ref<SSLStream>& client) {
+      client->ClientHandshake("a.test", "");
+      Ref<System::BindingInfo> peer;
+      Ref<Crypto::Certificate> expected;
+      Crypto::CreateCertificate(Path("new.crt"), "", expected);
+      return GetPeer(client.Get(), peer)->GetPeerCertificate()->Equals(expected.Get());
+   };
+
+   auto [oldAccepted, oldReady] = accept();
+   const Ref<SSLStream> early = connect();
+   oldAccepted.get();
+   EXPECT_EQ(oldReady.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+   MakeContext("new")->RebindServerSocket(server.Get());
+   auto [newAccepted, newReady] = accept();
+   EXPECT_TRUE(showsNew(connect()));
+   EXPECT_TRUE(newReady.get());
+   EXPECT_FALSE(showsNew(early));
+   EXPECT_TRUE(oldReady.get());
+   EXPECT_THROW(_serverContext->RebindServerSocket(_listener.Get()), TypeMismatchException);
+}
+
+}  // namespace
+}  // namespace Tarvex::Ssl
