@@ -9,7 +9,7 @@ namespace Tarvex::Ssl {
 class SSLBindingInfoImpl : public ObjectImpl, public virtual System::SSLBindingInfo {
 public:
    // A peer of which nothing is known.
-   SSLBindingInfoImpl() = default;
+   SSLBindingInfoImpl() : SSLBindingInfoImpl("", nullptr, "") {}
    SSLBindingInfoImpl(const char* subject, Ref<Crypto::Certificate> certificate,
                       const char* thumbprint)
          : _subject(subject), _certificate(std::move(certificate)), _thumbprint(thumbprint) {}
