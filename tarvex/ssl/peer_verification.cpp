@@ -141,9 +141,7 @@ void TakePeerBindingInfo(SSL* connection, Ref<System::SSLBindingInfo>& out) {
    X509Handle certificate(SSL_is_server(connection) ? nullptr
                                                     : SSL_get1_peer_certificate(connection));
    if (certificate) {
-      auto known = std::make_unique<KnownPeer>();
-      known->certificate = std::move(certificate);
-      KnownPeerSlot::Put(connection, std::move(known));
+      KnownPeerSlot::Put(connection, std::make_unique<KnownPeer>(std::move(certificate)));
       SSL_set_verify(connection, SSL_VERIFY_PEER, VerifySamePeer);
    }
 }
