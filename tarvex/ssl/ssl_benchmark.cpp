@@ -13,8 +13,10 @@
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
 
-// TLS connections to an echo server in this process, beside the same with asio's TLS streams on as
-// many threads as there are processors. Both show a P-256 certificate.
+// TLS connections to an echo server in this process, beside the same with asio's TLS streams. Those
+// have as many threads as our side has for the work in question: I/O threads for what is read and
+// written, and one for each processor for handshakes, which our workers do. Both sides show a P-256
+// certificate.
 namespace {
 
 using namespace Tarvex;
@@ -29,6 +31,7 @@ constexpr EchoLoad kBulk{8, 65536, 100};
 constexpr int kChains = 32;  // of handshakes, one after another
 constexpr int kHandshakes = 1000;
 constexpr int kIdle = 500;
+constexpr unsigned kIoThreads = 2;  // as many as a pool has by default
 
 struct Identity {
    Identity() : folder(std::filesystem::temp_directory_path() / "tls_benchmark") {
@@ -154,7 +157,7 @@ void HandshakesOurs(benchmark::State& state) {
 
 class PlainServer {
 public:
-   explicit PlainServer(int size)
+   PlainServer(int size, unsigned threads)
          : _context(ssl::context::tlsv12),
            _acceptor(service, tcp::endpoint(boost::asio::ip::address_v4::loopback(), 0)) {
       _context.use_certificate_chain_file(GetIdentity().folder + "/own.crt");
@@ -165,7 +168,7 @@ public:
       // Clients look at the server as ours do.
       _context.load_verify_file(GetIdentity().folder + "/own.crt");
       AcceptNext(size);
-      for (unsigned i = 0; i < std::thread::hardware_concurrency(); ++i) {
+      for (unsigned i = 0; i < threads; ++i) {
          _threads.emplace_back([this] { service.run(); });
       }
    }
@@ -223,7 +226,7 @@ PlainClients ConnectBaseline(PlainServer& server, const EchoLoad& load) {
 }
 
 void EchoBaseline(benchmark::State& state, const EchoLoad& load) {
-   PlainServer server(load.messageSize);
+   PlainServer server(load.messageSize, kIoThreads);
    RunEchoLoad(state, ConnectBaseline(server, load), load);
 }
 
@@ -248,7 +251,7 @@ void ShakeHandsBaseline(PlainServer& server, std::atomic<int>& left, Finish& fin
 }
 
 void HandshakesBaseline(benchmark::State& state) {
-   PlainServer server(100);
+   PlainServer server(100, std::thread::hardware_concurrency());
    MeasureHandshakes(state, [&](std::atomic<int>& left, Finish& finish) {
       ShakeHandsBaseline(server, left, finish);
    });
@@ -283,7 +286,7 @@ void MemoryOurs(benchmark::State& state) {
 }
 
 void MemoryBaseline(benchmark::State& state) {
-   PlainServer server(100);
+   PlainServer server(100, kIoThreads);
    MeasureMemory(state, [&](const EchoLoad& load) { return ConnectBaseline(server, load); });
 }
 

@@ -246,6 +246,18 @@ auto ReadSomeInto(mutable_buffer buffer) {
    return [buffer](TlsEngine& engine) { return engine.Read(buffer); };
 }
 
+// For reads that may wait, which most have to: the first step does not ask a transport that has
+// just been emptied.
+template <typename Step>
+auto AfterInput(Step step) {
+   return [step, isFirst = true](TlsEngine& engine) mutable {
+      return std::exchange(isFirst, false) && !engine.HoldsInput()
+                   ? TlsProgress{.error = boost::asio::error::would_block,
+                                 .need = TlsProgress::kInput}
+                   : step(engine);
+   };
+}
+
 auto Deliver(StreamIoObject::TransferCompletion completion) {
    return [completion = std::move(completion)](const TlsProgress& progress) mutable {
       completion(progress.error, progress.moved);
@@ -269,12 +281,12 @@ void SslStreamObject::AsyncWrite(const_buffer buffer, TransferCompletion complet
 }
 
 void SslStreamObject::AsyncReadSome(mutable_buffer buffer, TransferCompletion completion) {
-   Run(ReadSomeInto(buffer), Deliver(std::move(completion)));
+   Run(AfterInput(ReadSomeInto(buffer)), Deliver(std::move(completion)));
 }
 
 void SslStreamObject::AsyncWaitReadable(WaitCompletion completion) {
    // The engine may have input already, so this may end within the call.
-   Run([](TlsEngine& engine) { return engine.Peek(); },
+   Run(AfterInput([](TlsEngine& engine) { return engine.Peek(); }),
        [&service = _service,
         completion = std::move(completion)](const TlsProgress& progress) mutable {
           boost::asio::post(service,

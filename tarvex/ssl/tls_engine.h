@@ -48,6 +48,8 @@ public:
    const boost::system::error_code& GetEnd() const { return _end; }
 
    TlsProgress Read(boost::asio::mutable_buffer buffer);
+   // Whether a read has something to go on without the transport: data, part of a record, the end.
+   bool HoldsInput() const { return _end || SSL_has_pending(Get()); }
    // Progress without need when a read would not have to wait.
    TlsProgress Peek();
    // Moves at most a few records, and may then need room only to let others have their turn. What
