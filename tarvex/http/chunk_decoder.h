@@ -49,6 +49,14 @@ public:
    // Takes framing and data. Returns the number of bytes that belong to the body.
    size_t Follow(std::string_view input);
 
+   // Where the body breaks off, should nothing more come.
+   bool IsAtTerminal() const {
+      return _state == State::kTerminal || _state == State::kTerminalLineFeed;
+   }
+   bool IsBehindLastChunk() const {
+      return _state >= State::kTrailerStart && _state < State::kComplete;
+   }
+
    // Whether the last byte of the body, its closing empty line included, has been taken.
    bool IsComplete() const { return _state == State::kComplete; }
    // Nothing is taken after a fault.

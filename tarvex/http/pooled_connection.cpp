@@ -1,0 +1,140 @@
+#include "tarvex/http/pooled_connection.h"
+
+#include "tarvex/stream/stream_control.h"
+#include "tarvex/system/clock.h"
+
+namespace Tarvex::Http {
+
+using Service::Logger;
+using System::ReadCallback;
+using System::Stream;
+using System::WriteCallback;
+
+namespace {
+
+Ref<WeakLink> GetLinkOf(WeakLinkable* object) {
+   Ref<WeakLink> link;
+   object->GetLink(link);
+   return link;
+}
+
+}  // namespace
+
+HttpConnectionPoolImpl::Cnx::Cnx(HttpConnectionPoolImpl* pool, ConnectionSpec* spec)
+      : _spec(spec),
+        _creationTime(System::GetMonotonicTime()),
+        _poolLink(GetLinkOf(pool)),
+        _pool(pool) {}
+
+void HttpConnectionPoolImpl::Cnx::FinalDecRef() {
+   if (_stream) {
+      _stream->Close();
+   }
+   if (_pool) {
+      _pool->DecConnectionCount(_spec.Get());
+   }
+}
+
+void HttpConnectionPoolImpl::Cnx::Close() {
+   if (_stream) {
+      _stream->Close();
+   }
+}
+
+void HttpConnectionPoolImpl::Cnx::AsyncWrite(const char* data, int32_t length,
+                                             const WriteCallback& callback) {
+   _stream->AsyncWrite(data, length, [self = Ref<Cnx>(this), callback](Stream*, Exception* error) {
+      callback(self.Get(), error);
+   });
+}
+
+int32_t HttpConnectionPoolImpl::Cnx::Read(char* buffer, int32_t length) {
+   if (_idleReadPending) {
+      const Platform::MutexLock lock(_mutex);
+      while (_idleReadPending) {
+         _idleReadEnded.Wait(_mutex);
+      }
+   }
+   return _stream->Read(buffer, length);
+}
+
+void HttpConnectionPoolImpl::Cnx::AsyncRead(char* buffer, int32_t length,
+                                            const ReadCallback& callback) {
+   if (_idleReadPending) {
+      const Platform::MutexLock lock(_mutex);
+      // A second read finds the stream busy and is refused there.
+      if (_idleReadPending && !_waitingRead.callback) {
+         _waitingRead = {buffer, length, callback};
+         return;
+      }
+   }
+   StartRead(buffer, length, callback);
+}
+
+void HttpConnectionPoolImpl::Cnx::StartRead(char* buffer, int32_t length,
+                                            const ReadCallback& callback) {
+   _stream->AsyncRead(buffer, length,
+                      [self = Ref<Cnx>(this), callback](Stream*, Exception* error, int32_t count) {
+                         callback(self.Get(), error, count);
+                      });
+}
+
+bool HttpConnectionPoolImpl::Cnx::BeginIdle(int64_t idleTimeout) {
+   try {
+      _stream->SetReadTimeout(idleTimeout, Logger::kTrivia,
+                              "An idle stream in the pool is being closed.");
+      _state = State::kIdle;
+      // One may be pending still, if the last user has read nothing.
+      if (!_idleReadPending.exchange(true)) {
+         _stream->AsyncRead(nullptr, 0,
+                            [self = Ref<Cnx>(this)](Stream*, Exception* error, int32_t) {
+                               self->OnIdleRead(error);
+                            });
+      }
+      return true;
+   } catch (const Exception&) {
+      _state = State::kClosed;
+      WaitingRead none;
+      EndIdleRead(none);
+      return false;
+   }
+}
+
+bool HttpConnectionPoolImpl::Cnx::TryAcquire() {
+   if (System::HasInput(_stream.Get())) {
+      return false;
+   }
+   State expected = State::kIdle;
+   if (!_state.compare_exchange_strong(expected, State::kInUse) && expected == State::kClosed) {
+      return false;
+   }
+   _stream->SetReadTimeout(-1, Logger::kTrivia, "");
+   return true;
+}
+
+void HttpConnectionPoolImpl::Cnx::EndIdleRead(WaitingRead& waiting) {
+   const Platform::MutexLock lock(_mutex);
+   _idleReadPending = false;
+   std::swap(waiting, _waitingRead);
+   _idleReadEnded.NotifyAll();
+}
+
+void HttpConnectionPoolImpl::Cnx::OnIdleRead(Exception* error) {
+   State expected = State::kIdle;
+   const bool wasIdle = _state.compare_exchange_strong(expected, State::kClosed);
+   WaitingRead waiting;
+   EndIdleRead(waiting);
+   if (wasIdle) {
+      _stream->Close();
+      Ref<Object> pool;
+      if (_poolLink->Resolve(pool)) {
+         dynamic_cast<HttpConnectionPoolImpl&>(*pool).RemoveConnection(this);
+      }
+   } else if (waiting.callback && error) {
+      waiting.callback(this, error, 0);
+   } else if (waiting.callback) {
+      StartRead(waiting.buffer, waiting.length, waiting.callback);
+   }
+}
+
+}  // namespace Tarvex::Http
