@@ -110,6 +110,24 @@ void HttpConnectionPoolImpl::GetConnection(ConnectionSpec* spec, Ref<Stream>& ou
    out = waiter->Wait();
 }
 
+Ref<Stream> HttpConnectionPoolImpl::TryGetConnection(ConnectionSpec* spec) {
+   Ref<Cnx> connection;
+   {
+      Released released;
+      const Platform::MutexLock lock(_mutex);
+      DropOldConnections(released);
+      const auto server = _servers.find(spec);
+      if (server != _servers.end() && server->second.pending.empty()) {
+         connection = GetIdleConnection(server->second);
+      }
+   }
+   if (!connection || !connection->TryAcquire()) {
+      return nullptr;  // a useless one closes as it is released
+   }
+   ++_hits;
+   return connection;
+}
+
 void HttpConnectionPoolImpl::AsyncGetConnection(ConnectionSpec* spec,
                                                 const ConnectionCallback& callback,
                                                 Ref<PendingRequestItem>& out) {

@@ -45,6 +45,10 @@ public:
    void SetIdleTimeout(int64_t timeoutMicros) override;
    void GetStats(PerfCounter::LwStatsBuilder& builder) override;
 
+   // An idle connection at once, for callers that want to save the way through the pool's threads;
+   // null when there is none or when others wait.
+   Ref<System::Stream> TryGetConnection(ConnectionSpec* spec);
+
 private:
    // The newest first.
    struct Newer {

@@ -109,6 +109,12 @@ TEST_F(ConnectionPoolTest, GoesWithItsLastUserAndClosesItsConnections) {
    EXPECT_TRUE(WaitUntil([&] { return _closed == 1; }));
 }
 
+TEST_F(ConnectionPoolTest, ClosesWhatIsNotReturned) {
+   Return(Get(_spec));
+   Get(_spec);  // the same, and nothing has been read from it
+   EXPECT_TRUE(WaitUntil([&] { return _closed == 1; }));
+}
+
 TEST_F(ConnectionPoolTest, GivesThePlaceOfALostConnectionToWhoeverWaits) {
    MakePool({.maxOpenConnections = 1});
    Ref<Stream> only = Get(_spec);

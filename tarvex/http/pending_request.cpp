@@ -6,6 +6,7 @@
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/http/client_response_impl.h"
 #include "tarvex/http/client_settings_impl.h"
+#include "tarvex/http/connection_pool_impl.h"
 #include "tarvex/http/exceptions.h"
 
 namespace Tarvex::Http {
@@ -25,6 +26,21 @@ void LogSecondary(const Exception* error) {
 }
 
 }  // namespace
+
+void Helper::Start() {
+   auto* const pool = dynamic_cast<HttpConnectionPoolImpl*>(_pool.Get());
+   const Ref<Stream> idle = pool ? pool->TryGetConnection(_spec.Get()) : nullptr;
+   if (!idle) {
+      GetConnection();
+      return;
+   }
+   {
+      const Platform::MutexLock lock(_mutex);
+      _isConnecting = false;
+      _stream = idle;
+   }
+   WriteNext(idle.Get(), true);
+}
 
 void Helper::GetConnection() {
    Ref<PendingRequestItem> item;
@@ -89,7 +105,7 @@ void Helper::WriteNext(Stream* stream, bool isFirst) {
       }
       if (count < 0 && isFirst) {
          if (SetError(std::make_unique<InvalidArgumentException>())) {
-            Finish();
+            PostFinish();  // the caller of Start may be on the stack
          }
          return;
       }

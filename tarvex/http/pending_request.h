@@ -23,7 +23,7 @@ public:
                           ClientRequest* request, const ResponseCallback& callback)
          : _pool(pool), _spec(spec), _cookieStore(store), _request(request), _callback(callback) {}
 
-   void Start() { GetConnection(); }
+   void Start();
 
    bool Cancel(Exception* reason) override;
    bool Cancel() override { return Cancel(nullptr); }

@@ -87,8 +87,11 @@ bool HttpConnectionPoolImpl::Cnx::BeginIdle(int64_t idleTimeout) {
       // One may be pending still, if the last user has read nothing.
       if (!_idleReadPending.exchange(true)) {
          _stream->AsyncRead(nullptr, 0,
-                            [self = Ref<Cnx>(this)](Stream*, Exception* error, int32_t) {
-                               self->OnIdleRead(error);
+                            [link = GetLinkOf(this)](Stream*, Exception* error, int32_t) {
+                               Ref<Object> self;
+                               if (link->Resolve(self)) {
+                                  dynamic_cast<Cnx&>(*self).OnIdleRead(error);
+                               }
                             });
       }
       return true;
@@ -119,6 +122,22 @@ void HttpConnectionPoolImpl::Cnx::EndIdleRead(WaitingRead& waiting) {
    _idleReadEnded.NotifyAll();
 }
 
+void HttpConnectionPoolImpl::Cnx::FinishRead(const WaitingRead& read) {
+   if (!System::HasInput(_stream.Get())) {
+      StartRead(read.buffer, read.length, read.callback);
+      return;
+   }
+   // It does not have to wait, and this is a completion already.
+   std::unique_ptr<Exception> failure;
+   int32_t count = 0;
+   try {
+      count = _stream->Read(read.buffer, read.length);
+   } catch (const Exception& exception) {
+      failure.reset(exception.Clone());
+   }
+   read.callback(this, failure.get(), count);
+}
+
 void HttpConnectionPoolImpl::Cnx::OnIdleRead(Exception* error) {
    State expected = State::kIdle;
    const bool wasIdle = _state.compare_exchange_strong(expected, State::kClosed);
@@ -133,7 +152,7 @@ void HttpConnectionPoolImpl::Cnx::OnIdleRead(Exception* error) {
    } else if (waiting.callback && error) {
       waiting.callback(this, error, 0);
    } else if (waiting.callback) {
-      StartRead(waiting.buffer, waiting.length, waiting.callback);
+      FinishRead(waiting);
    }
 }
 

@@ -7,8 +7,10 @@
 namespace Tarvex::Http {
 
 // A connection of the pool: for its user the stream that it wraps. While it is idle, a read of no
-// bytes waits for the server to close it, or to send what nobody has asked for.
-class HttpConnectionPoolImpl::Cnx : public ObjectImpl, public virtual System::Stream {
+// bytes waits for the server to close it, or to send what nobody has asked for. That read goes on
+// when the next user comes, and must not keep the connection when he leaves without reading.
+class HttpConnectionPoolImpl::Cnx : public WeakLinkableImpl<ObjectImpl>,
+                                    public virtual System::Stream {
 public:
    // Takes over a place of the spec's server.
    Cnx(HttpConnectionPoolImpl* pool, ConnectionSpec* spec);
@@ -63,6 +65,7 @@ private:
    };
 
    void StartRead(char* buffer, int32_t length, const System::ReadCallback& callback);
+   void FinishRead(const WaitingRead& read);
    void OnIdleRead(Exception* error);
    void EndIdleRead(WaitingRead& waiting);
 
