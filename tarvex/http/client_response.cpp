@@ -99,64 +99,85 @@ int32_t ClientResponseImpl::ReadUntilClose(char* buffer, int32_t length) {
 }
 
 int32_t ClientResponseImpl::ReadChunked(char* buffer, int32_t length) {
-   if (_chunks.GetDataLeft() == 0) {
-      ReadChunkFraming();
-      if (_chunks.IsComplete()) {
-         EndBody();
-         return -1;
-      }
+   if (length <= 0) {
+      return 0;
    }
-   const uint64_t wanted = std::min<uint64_t>(std::max(length, 0), _chunks.GetDataLeft());
-   const int32_t count = ReadSome(buffer, static_cast<int32_t>(wanted));
-   if (count <= 0 && length > 0) {
-      throw TruncatedResponseException(
-            Describe("While reading chunk, a truncated HTTP response was received"));
-   }
-   _chunks.SkipData(count);
-   return count;
-}
-
-void ClientResponseImpl::ReadChunkFraming() {
-   size_t framingLength = 0;
-   for (;;) {
-      const size_t taken =
-            _chunks.ReadFraming({_buffer + _position, static_cast<size_t>(_count - _position)});
-      _position += static_cast<int32_t>(taken);
-      framingLength += taken;
-      if (_chunks.GetFault() != ChunkDecoder::Fault::kNone) {
-         ThrowChunkFault(framingLength);
-      }
-      if (_chunks.GetDataLeft() > 0 || _chunks.IsComplete()) {
-         return;
-      }
-      _position = 0;
-      _count = 0;
-      _count = _source.stream->Read(_buffer, kBufferSize);
-      if (_count <= 0) {
+   int32_t given = 0;
+   while (given == 0 && !_chunks.IsComplete()) {
+      if (_position < _count) {
+         std::string_view input(_buffer + _position, _count - _position);
+         given = DecodeChunks(input, buffer, length);
+         _position = _count - static_cast<int32_t>(input.size());
+      } else if (length < kBufferSize) {
+         _position = 0;
          _count = 0;
-         ThrowTruncatedFraming();
+         _count = ReadChunkBytes(_buffer, kBufferSize);
+      } else {
+         // Framing and data together, and the framing is closed up.
+         std::string_view input(buffer, ReadChunkBytes(buffer, length));
+         given = DecodeChunks(input, buffer, length);
+         // Something is left only behind the end of the body, or at a fault.
+         _position = 0;
+         _count = static_cast<int32_t>(std::min<size_t>(input.size(), kBufferSize));
+         memcpy(_buffer, input.data(), _count);
       }
    }
+   if (given == 0) {
+      EndBody();
+      return -1;
+   }
+   return given;
 }
 
-void ClientResponseImpl::ThrowTruncatedFraming() const {
+int32_t ClientResponseImpl::DecodeChunks(std::string_view& input, char* buffer, int32_t length) {
+   int32_t given = 0;
+   while (!input.empty() && given < length && !_chunks.IsComplete()) {
+      size_t taken = 0;
+      if (_chunks.GetDataLeft() > 0) {
+         taken = std::min<uint64_t>(std::min<size_t>(length - given, input.size()),
+                                    _chunks.GetDataLeft());
+         memmove(buffer + given, input.data(), taken);
+         _chunks.SkipData(taken);
+         _framingLength = 0;
+         given += static_cast<int32_t>(taken);
+      } else {
+         taken = _chunks.ReadFraming(input);
+         _framingLength += taken;
+      }
+      input.remove_prefix(taken);
+      if (_chunks.GetFault() != ChunkDecoder::Fault::kNone) {
+         if (given == 0) {
+            ThrowChunkFault();
+         }
+         break;  // the next read finds it again
+      }
+   }
+   return given;
+}
+
+int32_t ClientResponseImpl::ReadChunkBytes(char* buffer, int32_t length) {
+   const int32_t count = _source.stream->Read(buffer, length);
+   if (count > 0) {
+      return count;
+   }
    if (_chunks.IsBehindLastChunk()) {
       throw TruncatedResponseException(
             "While reading last chunk, received truncated HTTP response");
    }
    throw TruncatedResponseException(Describe(
-         _chunks.IsAtTerminal() ? "While reading chunk terminal, truncated HTTP response"
-                                : "While determining chunk size, truncated HTTP response"));
+         _chunks.GetDataLeft() > 0 ? "While reading chunk, a truncated HTTP response was received"
+         : _chunks.IsAtTerminal()  ? "While reading chunk terminal, truncated HTTP response"
+                                   : "While determining chunk size, truncated HTTP response"));
 }
 
-void ClientResponseImpl::ThrowChunkFault(size_t framingLength) const {
+void ClientResponseImpl::ThrowChunkFault() const {
    switch (_chunks.GetFault()) {
       case ChunkDecoder::Fault::kTerminal:
          throw InvalidStateException(Describe("Chunk terminals absent"));
       case ChunkDecoder::Fault::kTrailer:
          throw InvalidStateException(Describe("Invalid chunk trailer"));
       default:
-         throw InvalidStateException(Describe(framingLength >= ChunkDecoder::kMaxSizeLine
+         throw InvalidStateException(Describe(_framingLength >= ChunkDecoder::kMaxSizeLine
                                                     ? "Cannot find chunk size"
                                                     : "Invalid chunk size"));
    }

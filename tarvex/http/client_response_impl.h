@@ -49,9 +49,11 @@ private:
    int32_t ReadLength(char* buffer, int32_t length);
    int32_t ReadUntilClose(char* buffer, int32_t length);
    int32_t ReadChunked(char* buffer, int32_t length);
-   void ReadChunkFraming();
-   [[noreturn]] void ThrowChunkFault(size_t framingLength) const;
-   [[noreturn]] void ThrowTruncatedFraming() const;
+   // Takes input up to the end of the body or of the buffer, which may be the same memory. Returns
+   // the length of the data.
+   int32_t DecodeChunks(std::string_view& input, char* buffer, int32_t length);
+   int32_t ReadChunkBytes(char* buffer, int32_t length);
+   [[noreturn]] void ThrowChunkFault() const;
    // Gives buffered bytes first. Returns 0 at the end of the stream.
    int32_t ReadSome(char* buffer, int32_t length);
    void EndBody();
@@ -64,6 +66,7 @@ private:
    State _state = State::kReading;
    int64_t _remaining = 0;  // of a body with a length
    ChunkDecoder _chunks;
+   size_t _framingLength = 0;  // since the last data
    // Read ahead, not yet given out.
    int32_t _position = 0;
    int32_t _count = 0;

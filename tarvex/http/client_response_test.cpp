@@ -65,7 +65,7 @@ Result ReadResponse(const std::string& text, size_t cut, int32_t readSize) {
       Ref<ClientResponse> response;
       CreateClientResponse(stream.Get(), nullptr, response);
       result.code = response->GetStatus().code;
-      char buffer[100];
+      char buffer[9000];
       for (int32_t count = 0; count >= 0; count = response->Read(buffer, readSize)) {
          result.body.append(buffer, count);
       }
@@ -139,7 +139,7 @@ TEST(ClientResponse, IsTheSameWhereverTheNetworkCutsIt) {
    };
    for (const auto& [name, text, expected] : cases) {
       for (size_t cut = 0; cut <= std::min<size_t>(text.size(), 200); ++cut) {
-         for (const int32_t readSize : {1, 3, 100}) {
+         for (const int32_t readSize : {1, 3, 9000}) {
             ASSERT_EQ(ReadResponse(text, cut, readSize), expected)
                   << name << ", cut at " << cut << ", read by " << readSize;
          }
@@ -151,7 +151,7 @@ TEST(ClientResponse, GivesNoConnectionBackOnWhichMoreHasCome) {
    for (const char* const body :
         {"Content-Length: 2\r\n\r\nhi", "Transfer-Encoding: chunked\r\n\r\n2\r\nhi\r\n0\r\n\r\n"}) {
       const std::string text = std::string("HTTP/1.1 200 OK\r\n") + body + "HTTP/1.1 200 OK";
-      EXPECT_EQ(ReadResponse(text, 0, 100), (Result{200, "hi", "", false}));
+      EXPECT_EQ(ReadResponse(text, 0, 9000), (Result{200, "hi", "", false}));
    }
 }
 
