@@ -95,7 +95,13 @@ Ref<Http::ConnectionSpec> MakeSpec(const Options& options, std::string& path) {
       Http::CreateTunneledConnectionSpec(spec.Get(), host, target, spec);
    }
    if (secure) {
-      throw NotSupportedException("https");
+      Ssl::InitSSL("");
+      Ref<Crypto::KeyStore> identity;
+      Crypto::CreateKeyStore(nullptr, nullptr, {}, identity);
+      Ref<Ssl::SSLContext> context;
+      Ssl::CreateSSLContext(identity.Get(), false, context);
+      context->LoadVerifyLocations(options.authorities, "");
+      Http::CreateSSLConnectionSpec(spec.Get(), context.Get(), host, "", spec);
    }
    return spec;
 }
