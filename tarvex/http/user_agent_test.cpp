@@ -8,6 +8,7 @@
 #include "tarvex/core/system_factory.h"
 #include "tarvex/http/http_exception.h"
 #include "tarvex/http/scripted_server.h"
+#include "tarvex/stream/stream_control.h"
 #include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/wait_until.h"
 
@@ -68,6 +69,33 @@ bool BeginsWith(const std::string& text, const std::string& start) {
    return text.compare(0, start.size(), start) == 0;
 }
 
+// Connects by itself. The first connections are closed before their first use.
+class SocketSpec : public WeakLinkableImpl<ObjectImpl>, public virtual CustomConnectionSpec {
+public:
+   explicit SocketSpec(const ScriptedServer& server, int closed = 0)
+         : _port(server.GetPort()), _closed(closed) {}
+
+   std::string GetHostName() override { return ""; }
+   std::string GetHostHeader() override { return ""; }
+   bool GetFlag() override { return false; }
+   void Connect(Ref<System::ScheduledItem>&, const ConnectionCallback& callback) override {
+      System::GetSystemFactorySafe()->CreateTCPClientSocket(
+            System::GetThreadPoolOrApps()->GetLongTaskQueue(), last);
+      last->Connect("127.0.0.1", _port);
+      if (++connects <= _closed) {
+         last->Close();
+      }
+      callback(last.Get(), nullptr);
+   }
+
+   int connects = 0;
+   Ref<System::TCPClientSocket> last;
+
+private:
+   const int _port;
+   const int _closed;
+};
+
 TEST(UserAgent, SendsOneRequestAfterTheOtherOverOneConnection) {
    ScriptedServer server(Echo);
    const Ref<UserAgent> agent = MakeAgent(MakeSpec(server));
@@ -120,12 +148,13 @@ TEST(UserAgent, NeverUsesAConnectionThatTheServerHasSpoiled) {
    };
    for (const auto& script : scripts) {
       ScriptedServer server(script);
-      const Ref<UserAgent> agent = MakeAgent(MakeSpec(server));
+      const Ref<SocketSpec> spec(new SocketSpec(server));
+      const Ref<UserAgent> agent = MakeAgent(spec);
       for (int i = 0; i < 100; ++i) {
          const std::string uri = "/" + std::to_string(i);
-         // The server needs a moment to spoil it.
-         std::this_thread::sleep_for(std::chrono::milliseconds(1));
          ASSERT_TRUE(BeginsWith(Fetch(agent, MakeRequest(uri)), "GET " + uri + " "));
+         // The pool's threads may not know it yet.
+         ASSERT_TRUE(WaitUntil([&] { return System::HasInput(spec->last.Get()); }));
       }
    }
 }
@@ -259,37 +288,10 @@ TEST(UserAgent, LetsManyThreadsWait) {
    done.wait();
 }
 
-// Hands out connections that have been closed before their first use.
-class ClosedConnectionSpec : public WeakLinkableImpl<ObjectImpl>,
-                             public virtual CustomConnectionSpec {
-public:
-   ClosedConnectionSpec(int port, int closed) : _port(port), _closed(closed) {}
-
-   std::string GetHostName() override { return ""; }
-   std::string GetHostHeader() override { return ""; }
-   bool GetFlag() override { return false; }
-   void Connect(Ref<System::ScheduledItem>&, const ConnectionCallback& callback) override {
-      Ref<System::TCPClientSocket> socket;
-      System::GetSystemFactorySafe()->CreateTCPClientSocket(
-            System::GetThreadPoolOrApps()->GetLongTaskQueue(), socket);
-      socket->Connect("127.0.0.1", _port);
-      if (++connects <= _closed) {
-         socket->Close();
-      }
-      callback(socket.Get(), nullptr);
-   }
-
-   int connects = 0;
-
-private:
-   const int _port;
-   const int _closed;
-};
-
 TEST(UserAgent, SendsARequestOnceMoreWhenItsFirstWriteFails) {
    ScriptedServer server(Echo);
    for (const int closed : {1, 2}) {
-      const Ref<ClosedConnectionSpec> spec(new ClosedConnectionSpec(server.GetPort(), closed));
+      const Ref<SocketSpec> spec(new SocketSpec(server, closed));
       const Ref<UserAgent> agent = MakeAgent(spec);
       if (closed == 1) {
          EXPECT_NE(Fetch(agent, MakeRequest()).find("\r\nHost: localhost\r\n"), std::string::npos);
