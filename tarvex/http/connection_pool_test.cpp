@@ -4,8 +4,8 @@
 
 #include "tarvex/counter/stats_builder.h"
 #include "tarvex/http/connection_pool_impl.h"
-#include "tarvex/http/scripted_server.h"
 #include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/scripted_server.h"
 #include "tarvex/testing/wait_until.h"
 
 namespace Tarvex::Http {

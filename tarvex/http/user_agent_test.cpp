@@ -7,9 +7,9 @@
 
 #include "tarvex/core/system_factory.h"
 #include "tarvex/http/http_exception.h"
-#include "tarvex/http/scripted_server.h"
 #include "tarvex/stream/stream_control.h"
 #include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/scripted_server.h"
 #include "tarvex/testing/wait_until.h"
 
 namespace Tarvex::Http {
