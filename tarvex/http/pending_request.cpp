@@ -27,7 +27,7 @@ void LogSecondary(const Exception* error) {
 
 }  // namespace
 
-void Helper::Start() {
+void Helper::Start(bool mayWait) {
    auto* const pool = dynamic_cast<HttpConnectionPoolImpl*>(_pool.Get());
    const Ref<Stream> idle = pool ? pool->TryGetConnection(_spec.Get()) : nullptr;
    if (!idle) {
@@ -39,6 +39,7 @@ void Helper::Start() {
       _isConnecting = false;
       _stream = idle;
    }
+   _writesAtOnce = mayWait;
    WriteNext(idle.Get(), true);
 }
 
@@ -94,34 +95,40 @@ bool Helper::IsCurrent(Stream* stream) {
 void Helper::WriteNext(Stream* stream, bool isFirst) {
    try {
       char* const buffer = _head.GetBuffer();
-      int32_t count = 0;
-      {
-         // Once the request has ended, its sender may send it again elsewhere.
-         const Platform::MutexLock lock(_mutex);
-         if (_stream != stream) {
+      for (;; isFirst = false) {
+         int32_t count = 0;
+         {
+            // Once the request has ended, its sender may send it again elsewhere.
+            const Platform::MutexLock lock(_mutex);
+            if (_stream != stream) {
+               return;
+            }
+            _state = isFirst ? _state : State::kWritten;
+            count = _request->Read(buffer, ResponseHeadReader::kMaxLength);
+         }
+         if (count < 0) {
+            break;
+         }
+         if (isFirst) {
+            constexpr std::string_view kHead = "HEAD ";
+            _isHeadRequest = std::string_view(buffer, count).starts_with(kHead);
+         }
+         if (!_writesAtOnce) {
+            stream->AsyncWrite(buffer, count,
+                               [self = Ref<Helper>(this)](Stream* written, Exception* error) {
+                                  self->OnWriteDone(written, error);
+                               });
             return;
          }
-         count = _request->Read(buffer, ResponseHeadReader::kMaxLength);
+         stream->Write(buffer, count);
       }
-      if (count < 0 && isFirst) {
-         if (SetError(std::make_unique<InvalidArgumentException>())) {
-            PostFinish();  // the caller of Start may be on the stack
-         }
-         return;
-      }
-      if (count < 0) {
+      if (!isFirst) {
          ReadNext(stream);
-         return;
+      } else if (SetError(std::make_unique<InvalidArgumentException>())) {
+         PostFinish();  // the caller of Start may be on the stack
       }
-      if (isFirst) {
-         constexpr std::string_view kHead = "HEAD ";
-         _isHeadRequest = std::string_view(buffer, count).starts_with(kHead);
-      }
-      stream->AsyncWrite(buffer, count,
-                         [self = Ref<Helper>(this)](Stream* written, Exception* error) {
-                            self->OnWriteDone(written, error);
-                         });
    } catch (const Exception& exception) {
+      _writesAtOnce = false;
       RetryOrFail(stream, exception);
    }
 }
@@ -129,16 +136,9 @@ void Helper::WriteNext(Stream* stream, bool isFirst) {
 void Helper::OnWriteDone(Stream* stream, Exception* error) {
    if (error) {
       RetryOrFail(stream, *error);
-      return;
+   } else {
+      WriteNext(stream, false);
    }
-   {
-      const Platform::MutexLock lock(_mutex);
-      if (_stream != stream) {
-         return;
-      }
-      _state = State::kWritten;
-   }
-   WriteNext(stream, false);
 }
 
 void Helper::ReadNext(Stream* stream) {

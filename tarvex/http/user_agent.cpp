@@ -5,13 +5,20 @@
 namespace Tarvex::Http {
 
 void UserAgentImpl::SendRequest(ClientRequest* request, Ref<ClientResponse>& out) {
-   Ref<PendingRequestItem> item;
-   AsyncSendRequest(request, nullptr, item);
-   WaitForResponse(item.Get(), out);
+   const Ref<AsyncSendRequestHelper> helper = Prepare(request, nullptr);
+   helper->Start(true);
+   out = helper->Wait(std::nullopt);
 }
 
 void UserAgentImpl::AsyncSendRequest(ClientRequest* request, const ResponseCallback& callback,
                                      Ref<PendingRequestItem>& out) {
+   const Ref<AsyncSendRequestHelper> helper = Prepare(request, callback);
+   out = helper;
+   helper->Start(false);
+}
+
+Ref<UserAgentImpl::AsyncSendRequestHelper> UserAgentImpl::Prepare(
+      ClientRequest* request, const ResponseCallback& callback) {
    if (!request) {
       throw InvalidArgumentException();
    }
@@ -31,10 +38,8 @@ void UserAgentImpl::AsyncSendRequest(ClientRequest* request, const ResponseCallb
          request->SetField("Cookie", cookies);
       }
    }
-   const Ref<AsyncSendRequestHelper> helper(new AsyncSendRequestHelper(
+   return Ref<AsyncSendRequestHelper>(new AsyncSendRequestHelper(
          _pool.Get(), _spec.Get(), _cookieStore.Get(), request, callback));
-   out = helper;
-   helper->Start();
 }
 
 void UserAgentImpl::WaitForResponse(PendingRequestItem* item, Ref<ClientResponse>& out) {

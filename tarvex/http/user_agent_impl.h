@@ -27,6 +27,8 @@ public:
    }
 
 private:
+   Ref<AsyncSendRequestHelper> Prepare(ClientRequest* request, const ResponseCallback& callback);
+
    const Ref<ConnectionSpec> _spec;
    const Ref<CookieStore> _cookieStore;
    const Ref<HttpConnectionPool> _pool;
