@@ -32,6 +32,10 @@ void AccountDirectory::GetUserInfo(const std::string& name, bool isGroup, Ref<Us
    Platform::Identity identity{};
    if (isGroup ? !Platform::FindGroup(name, identity.group)
                : !Platform::FindAccount(name, identity)) {
+      constexpr int32_t kNoSuchAccount = 1332;
+      if (SystemErrorCode().Value() != kNoSuchAccount) {
+         throw AuthUserUnresolvedException(name, isGroup);
+      }
       throw AuthUserNotFoundException(name, isGroup);
    }
    info = new Account(name, isGroup, isGroup ? identity.group : identity.user);

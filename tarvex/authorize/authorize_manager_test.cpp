@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "tarvex/authorize/user_data.h"
 #include "tarvex/testing/authorize_host.h"
 #include "tarvex/testing/captured_log.h"
 
