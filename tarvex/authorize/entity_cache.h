@@ -1,8 +1,9 @@
 #pragma once
 
+#include <boost/unordered/unordered_flat_map.hpp>
 #include <cstdint>
+#include <functional>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "tarvex/authorize/role.h"
@@ -28,7 +29,8 @@ public:
    void SetMaxSize(uint64_t maxSize);
 
 private:
-   std::unordered_map<std::string, Ref<EntityAccess>> _entityCache TARVEX_GUARDED_BY(this);
+   boost::unordered_flat_map<std::string, Ref<EntityAccess>, std::hash<std::string>> _entityCache
+         TARVEX_GUARDED_BY(this);
    uint64_t _maxSize TARVEX_GUARDED_BY(this);
 };
 

@@ -25,22 +25,23 @@ public:
    // short.
    Privilege(const std::string& id, const std::string& group, int32_t index, bool checkParent,
              bool system)
-         : id(id),
-           group(group),
-           name(id.substr(group.size() + 1)),
-           index(index),
+         : index(index),
            checkParent(checkParent),
-           system(system) {}
+           system(system),
+           id(id),
+           group(group),
+           name(id.substr(group.size() + 1)) {}
 
-   const std::string id;
-   const std::string group;
-   const std::string name;
+   // What a check reads comes first, on one cache line.
    const int32_t index;
    const bool checkParent;
    const bool system;
    // Set before the index can be given to another privilege. Who reads an answer by the index
    // without the manager's lock looks here afterwards.
    std::atomic<bool> removed{false};
+   const std::string id;
+   const std::string group;
+   const std::string name;
 };
 
 // A named set of privileges. Name and set change only under the manager's write lock.

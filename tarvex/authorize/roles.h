@@ -1,9 +1,10 @@
 #pragma once
 
+#include <boost/unordered/unordered_flat_map.hpp>
+#include <functional>
 #include <list>
 #include <map>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "tarvex/authorize/host_interfaces.h"
@@ -84,8 +85,9 @@ private:
 
    const Ref<AppModelProvider> _model;
    PrivilegeMap _privileges;
-   std::unordered_map<std::string, Ref<Privilege>> _privilegeIndex;  // fixed once it is made
-   std::list<Ref<Privilege>> _privilegeList;                         // as they were made
+   // Fixed once it is made.
+   boost::unordered_flat_map<std::string, Ref<Privilege>, std::hash<std::string>> _privilegeIndex;
+   std::list<Ref<Privilege>> _privilegeList;  // as they were made
    RoleMap _roles;
 };
 
