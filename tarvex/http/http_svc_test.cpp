@@ -1,139 +1,16 @@
 #include "tarvex/http/http_svc.h"
 
-#include <gtest/gtest.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
-
-#include <map>
 #include <thread>
 
 #include "tarvex/config/config_factory.h"
-#include "tarvex/core/system_factory.h"
-#include "tarvex/http/http_svc_impl.h"
-#include "tarvex/http/request_handler_mixin.h"
-#include "tarvex/testing/free_port.h"
-#include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/http_server.h"
 #include "tarvex/testing/wait_until.h"
 
-using namespace Tarvex;
-using namespace Tarvex::Http;
+using namespace HttpTesting;
 
 namespace {
 
-// Answers as the path says.
-class TestHandler : public ObjectImpl, public RequestHandlerMixin {
-public:
-   using Answer = std::function<void(Request*, Response*)>;
-
-   void HandleGet(Request* request, Response* response) override { Handle(request, response); }
-   void HandlePost(Request* request, Response* response) override { Handle(request, response); }
-   void HandleHead(Request* request, Response* response) override { Handle(request, response); }
-   void AddUrlHandler(const std::string& path, const UrlHandler& handler) override {
-      answers[path] = handler;
-   }
-   void RemoveUrlHandler(const std::string&) override {}
-   bool FindUrlHandler(const std::string&, UrlHandler&) override { return false; }
-
-   std::map<std::string, Answer> answers;
-
-private:
-   void Handle(Request* request, Response* response) {
-      answers.at(request->GetRawURI())(request, response);
-   }
-};
-
-// A client that sees every byte.
-class Client {
-public:
-   explicit Client(int port) : _socket(socket(AF_INET, SOCK_STREAM, 0)) {
-      sockaddr_in address{};
-      address.sin_family = AF_INET;
-      address.sin_port = htons(port);
-      address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-      EXPECT_EQ(0, connect(_socket, reinterpret_cast<sockaddr*>(&address), sizeof address));
-   }
-   ~Client() { close(_socket); }
-
-   void Send(std::string_view text) {
-      EXPECT_EQ(text.size(), send(_socket, text.data(), text.size(), MSG_NOSIGNAL));
-   }
-
-   // Until the end of the connection.
-   std::string ReadAll() {
-      std::string text;
-      char buffer[65536];
-      for (ssize_t count; (count = read(_socket, buffer, sizeof buffer)) != 0;) {
-         if (count < 0) {
-            return text + " RESET";
-         }
-         text.append(buffer, static_cast<size_t>(count));
-      }
-      return text;
-   }
-
-   // Until the text has come.
-   std::string ReadUntil(const std::string& end) {
-      std::string text;
-      for (char c; !text.ends_with(end) && read(_socket, &c, 1) == 1;) {
-         text += c;
-      }
-      return text;
-   }
-
-   int GetSocket() const { return _socket; }
-
-private:
-   const int _socket;
-};
-
-// Without the date, which changes.
-std::string Undated(std::string text) {
-   for (size_t at; (at = text.find("Date: ")) != text.npos;) {
-      text.erase(at, text.find("\r\n", at) + 2 - at);
-   }
-   return text;
-}
-
-class HttpSvcTest : public testing::Test {
-protected:
-   HttpSvcTest() { JoinPool(); }
-   ~HttpSvcTest() override {
-      if (_service) {
-         _service->Stop();
-      }
-   }
-
-   void Start(Service::Config::View* settings = nullptr) {
-      Ref<System::TCPServerSocket> socket;
-      System::GetSystemFactorySafe()->CreateTCPServerSocket(socket);
-      _port = FindFreePort();
-      socket->Bind("127.0.0.1", _port);
-      _service = MakeRef<HttpSvcImpl>(socket.Get(), nullptr, settings,
-                                      std::vector<ResponseHeaderDefinition>());
-      _service->SetDefaultRequestHandler(_handler.Get());
-      _service->Start();
-   }
-
-   void On(const std::string& path, TestHandler::Answer answer) {
-      _handler->answers[path] = std::move(answer);
-   }
-
-   static void Write(Response* response, const std::string& text) {
-      response->Write(text.data(), static_cast<int32_t>(text.size()));
-   }
-
-   // Sends it and reads to the end of the connection.
-   std::string Exchange(const std::string& text) {
-      Client client(_port);
-      client.Send(text);
-      return Undated(client.ReadAll());
-   }
-
-   Ref<TestHandler> _handler{new TestHandler};
-   Ref<HttpSvc> _service;
-   int _port = 0;
-};
+using HttpSvcTest = HttpServerTest;
 
 constexpr char kOk[] = "HTTP/1.1 200 OK\r\n";
 
