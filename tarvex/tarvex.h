@@ -63,6 +63,7 @@
 #include "tarvex/http/connection_spec.h"
 #include "tarvex/http/constants.h"
 #include "tarvex/http/cookie.h"
+#include "tarvex/http/document_handler.h"
 #include "tarvex/http/exceptions.h"
 #include "tarvex/http/header.h"
 #include "tarvex/http/html_escape.h"

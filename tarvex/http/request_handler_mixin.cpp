@@ -1,7 +1,6 @@
 #include "tarvex/http/request_handler_mixin.h"
 
-#include <array>
-#include <memory>
+#include "tarvex/http/discard_body.h"
 
 namespace Tarvex::Http {
 
@@ -11,25 +10,15 @@ using Service::Logger;
 
 constexpr const char* kFunctionName = "Tarvex::Http::UnimplementedRequestHandler";
 
-void DrainAndRefuse(Request* request, Response* response, const std::string& method,
-                    Logger* logger) {
-   // Each request has its own, which lives as long as the read.
-   const auto discarded = std::make_shared<std::array<char, 1024>>();
-   request->AsyncRead(
-         discarded->data(), discarded->size(),
-         [discarded, method, keptResponse = Ref<Response>(response),
-          keptLogger = Ref<Logger>(logger)](Request* source, Exception* exception, uint64_t count) {
-            UnimplementedRequestHandler(source, keptResponse.Get(), method, keptLogger.Get(),
-                                        exception || count == 0);
-         });
-}
-
 }  // namespace
 
 void UnimplementedRequestHandler(Request* request, Response* response, const std::string& method,
                                  Logger* logger, bool bodyDone) {
    if (!bodyDone && !request->IsExpect100Continue()) {
-      DrainAndRefuse(request, response, method, logger);
+      DiscardBody(request, [keptResponse = Ref<Response>(response), method,
+                            keptLogger = Ref<Logger>(logger)](Request* source, Exception*) {
+         UnimplementedRequestHandler(source, keptResponse.Get(), method, keptLogger.Get(), true);
+      });
       return;
    }
    if (logger && logger->IsLevel(Logger::kWarning)) {

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+namespace Tarvex::Http {
+
+// Whether a path, read with either slash, has a component ".." or "...". Nothing that has one may
+// reach the file system.
+bool HasParentStep(std::string_view path);
+
+// Whether a normalised path is the directory or lies below it. Links are not looked at: what the
+// owner of a directory links into it belongs there.
+bool IsWithin(std::string_view path, std::string_view directory);
+
+// Which directory serves which paths. Prefixes are compared as text, and the longest one counts:
+// "/docs" also takes "/docsx".
+class DocumentRoots {
+public:
+   // From prefixes to directories.
+   explicit DocumentRoots(const std::unordered_map<std::string, std::string>& directories);
+
+   struct Match {
+      std::string_view directory;  // empty when no root takes the path
+      std::string_view rest;       // the path behind the prefix
+   };
+   Match Find(std::string_view path) const;
+
+private:
+   std::unordered_map<std::string, std::string> _directories;
+};
+
+}  // namespace Tarvex::Http
