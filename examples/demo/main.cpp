@@ -3,8 +3,11 @@
 
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
+#include <optional>
 
 #include "tarvex/tarvex.h"
+#include "web_service.h"
 
 using namespace Tarvex;
 using Service::Logger;
@@ -32,8 +35,11 @@ int main(int argc, char** argv) {
    pthread_sigmask(SIG_BLOCK, &endSignals, nullptr);
 
    Service::SetAppInfo({"Demo", "1.0", 1, 0});
+   const std::filesystem::path configuration = argc > 1 ? argv[1] : "demo.xml";
+   std::optional<WebService> web;
    try {
-      Service::InitApp(argc > 1 ? argv[1] : "demo.xml");
+      Service::InitApp(configuration);
+      web.emplace(configuration.parent_path());
    } catch (const std::exception& error) {
       // Nothing else may show it: the log may not be set up yet.
       fprintf(stderr, "Cannot start: %s\n", error.what());
@@ -48,5 +54,6 @@ int main(int argc, char** argv) {
    int signal = 0;
    sigwait(&endSignals, &signal);
    LogTo(demoLog, Logger::kInfo, "Ending on signal %1", signal);
+   web->Stop();
    app->Shutdown();
 }
