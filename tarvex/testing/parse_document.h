@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "tarvex/xml/node.h"
 #include "tarvex/xml/parser.h"
 
 inline Tarvex::Ref<Tarvex::Xml::Document> ParseDocument(const std::string& text) {
