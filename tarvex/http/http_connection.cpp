@@ -264,11 +264,11 @@ void HttpConnection::Discard(const Ref<RequestImpl>& request, RequestBody* body,
    try {
       while (!body->IsComplete()) {
          const size_t taken = body->Take(scratch, kScratchSize);
-         budget -= std::min<uint64_t>(taken, budget);
-         if (budget == 0) {
+         if (taken > budget) {
             CloseAfterAnswer(Input::kUnread);
             return;
          }
+         budget -= taken;
          if (taken > 0 || body->IsComplete()) {
             continue;
          }
@@ -324,10 +324,13 @@ void HttpConnection::CloseAfterAnswer(Input input) {
 void HttpConnection::ReadUntilClosed(const Ref<System::ScheduledItem>& limit, uint64_t budget) {
    for (;;) {
       const int32_t count = System::TryRead(_stream.Get(), scratch, kScratchSize);
-      if (count < 0 || static_cast<uint64_t>(count) >= budget) {
+      if (count < 0) {
          limit->Cancel();
          _stream->Close();
          return;
+      }
+      if (static_cast<uint64_t>(count) >= budget) {
+         return;  // until the limit, a client that cannot go on sending may find the answer
       }
       if (count == 0) {
          const Ref<HttpConnection> self(this);

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "tarvex/config/config_factory.h"
+#include "tarvex/http/request_body.h"
 #include "tarvex/testing/http_server.h"
 #include "tarvex/testing/wait_until.h"
 
@@ -94,6 +95,11 @@ TEST_F(HttpSvcTest, TheNextRequestBeginsWhereThisOneEnds) {
       std::this_thread::sleep_for(std::chrono::microseconds(50));
    }
    EXPECT_EQ(responses, Undated(slow.ReadAll()));
+   // The most that is read away, so that the connection goes on as the answer says.
+   const std::string most(RequestBody::kMostDiscarded, 'm');
+   EXPECT_EQ(keep + "1\r\n\r\ni" + kOk + "Connection: close\r\nContent-Length: 1\r\n\r\ni",
+             Exchange("POST /ignore HTTP/1.1\r\nContent-Length: " + std::to_string(most.size()) +
+                      "\r\n\r\n" + most + "GET /ignore HTTP/1.1\r\nConnection: close\r\n\r\n"));
    // Too much to read away: said in the answer, which arrives all the same.
    const std::string upload(10'000'000, 'u');
    Client client(_port);
@@ -102,6 +108,7 @@ TEST_F(HttpSvcTest, TheNextRequestBeginsWhereThisOneEnds) {
          [&] { (void)!send(client.GetSocket(), upload.data(), upload.size(), MSG_NOSIGNAL); });
    const std::string answer = client.ReadUntil("\r\n\r\ni");
    EXPECT_EQ(std::string(kOk) + "Connection: close\r\nContent-Length: 1\r\n\r\ni", Undated(answer));
+   shutdown(client.GetSocket(), SHUT_RDWR);
    sender.join();
 }
 
