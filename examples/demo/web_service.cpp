@@ -101,6 +101,25 @@ private:
    const Http::UrlHandler _function;
 };
 
+// Null, with a warning, when there is no certificate.
+Ref<Ssl::SSLContext> CreateContext(const std::string& certificateFile, const std::string& keyFile) {
+   Ref<Ssl::SSLContext> context;
+   if (!std::filesystem::exists(certificateFile)) {
+      LogTo(webLog, Logger::kWarning, "No TLS without a certificate: %1 is missing",
+            certificateFile);
+      return context;
+   }
+   Ref<Crypto::Certificate> certificate;
+   Crypto::CreateCertificate(certificateFile, "", certificate);
+   Ref<Crypto::PrivateKey> key;
+   Crypto::CreatePrivateKey(keyFile, "", key);
+   Ref<Crypto::KeyStore> identity;
+   Crypto::CreateKeyStore(key.Get(), certificate.Get(), {}, identity);
+   Ssl::InitSSL("");
+   Ssl::CreateSSLContext(identity.Get(), false, context);
+   return context;
+}
+
 }  // namespace
 
 WebService::WebService(const std::filesystem::path& folder)
@@ -115,17 +134,24 @@ WebService::WebService(const std::filesystem::path& folder)
    Ref<Service::Config::View> settings;
    Service::GetApp()->GetConfig()->GetRootView(settings);
    std::string documents = "www", address = "127.0.0.1";
-   int32_t port = 8080;
+   std::string certificate = "localhost.crt", key = "localhost.key";
+   int32_t port = 8080, tlsPort = 8443;
    settings->Get("http/documents", documents);
    settings->Get("http/address", address);
    settings->Get("http/port", port);
+   settings->Get("http/tlsPort", tlsPort);
+   settings->Get("http/certificate", certificate);
+   settings->Get("http/key", key);
 
    Http::CreateHTTPDocRequestHandler(folder / documents, {}, _documents);
    _documents->AddUrlHandler("/counters", SendCounters);
-   Listen(address, port);
+   Listen(address, port, nullptr);
+   if (const Ref<Ssl::SSLContext> context = CreateContext(certificate, key)) {
+      Listen(address, tlsPort, context.Get());
+   }
 }
 
-void WebService::Listen(const std::string& address, int32_t port) {
+void WebService::Listen(const std::string& address, int32_t port, Ssl::SSLContext* context) {
    Ref<System::TCPServerSocket> socket;
    System::GetSystemFactorySafe()->CreateTCPServerSocket(socket);
    try {
@@ -134,15 +160,19 @@ void WebService::Listen(const std::string& address, int32_t port) {
       throw Exception("Port " + std::to_string(port) + " of " + address +
                       " is taken. \"http\" in the configuration may name another one.");
    }
+   Ref<System::ServerSocket> server(socket);
+   if (context) {
+      context->CreateSSLServerSocket(socket.Get(), server);
+   }
    Ref<Http::HttpSvc> service;
-   Http::CreateHttpSvc(socket.Get(), nullptr, Http::GetDefaultResponseHeadersDefinitions(),
+   Http::CreateHttpSvc(server.Get(), nullptr, Http::GetDefaultResponseHeadersDefinitions(),
                        service);
    service->SetDefaultRequestHandler(_documents.Get());
    service->SetRequestHandler("/echo", _echo.Get());
    service->SetRequestHandler("/ignore", _ignore.Get());
    service->Start();
    _services.push_back(service);
-   LogTo(webLog, Logger::kInfo, "Serving http://%1:%2/", address, port);
+   LogTo(webLog, Logger::kInfo, "Serving %1://%2:%3/", context ? "https" : "http", address, port);
 }
 
 void WebService::Stop() {

@@ -21,7 +21,8 @@ public:
    void Stop();
 
 private:
-   void Listen(const std::string& address, int32_t port);
+   // Over TLS when there is a context.
+   void Listen(const std::string& address, int32_t port, Tarvex::Ssl::SSLContext* context);
 
    Tarvex::Ref<Tarvex::Http::RequestHandler> _documents, _echo, _ignore;
    std::vector<Tarvex::Ref<Tarvex::Http::HttpSvc>> _services;

@@ -140,20 +140,24 @@ void HttpSvcImpl::RetryAccept(const Exception& exception) {
    System::GetThreadPoolOrApps()->ScheduleLongTaskAfter(
          [self](System::ScheduledItem*) { self->Accept(); }, _config->acceptRetryDelay, item);
    const MutexLock lock(_mutex);
-   // A socket that was closed on purpose has not failed.
-   LogTo(_logger.Get(), _socket ? Logger::kError : Logger::kVerbose,
-         "accept failure %1 on socket %2", &exception, static_cast<const Object*>(_socket.Get()));
+   LogTo(_logger.Get(), GetFaultLevel(), "accept failure %1 on socket %2", &exception,
+         static_cast<const Object*>(_socket.Get()));
+}
+
+Logger::LogLevel HttpSvcImpl::GetFaultLevel() const {
+   return _socket ? Logger::kError : Logger::kVerbose;
 }
 
 void HttpSvcImpl::OnAccepted(System::Stream* stream, Exception* exception) {
-   if (exception) {
-      LogTo(_logger.Get(), Logger::kError, "accept failure %1 on stream %2", exception,
-            static_cast<const Object*>(stream));
-   }
-   if (!stream) {
-      LogTo(_logger.Get(), Logger::kError, "stream is null - no read scheduled");
-   }
    if (exception || !stream) {
+      const MutexLock lock(_mutex);
+      if (exception) {
+         LogTo(_logger.Get(), GetFaultLevel(), "accept failure %1 on stream %2", exception,
+               static_cast<const Object*>(stream));
+      }
+      if (!stream) {
+         LogTo(_logger.Get(), GetFaultLevel(), "stream is null - no read scheduled");
+      }
       return;
    }
    try {

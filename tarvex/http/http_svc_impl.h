@@ -50,6 +50,8 @@ private:
    void Accept();
    void RetryAccept(const Exception& exception);
    void OnAccepted(System::Stream* stream, Exception* exception);
+   // Of a failed accept. When the socket was closed on purpose, it is no fault.
+   Service::Logger::LogLevel GetFaultLevel() const TARVEX_REQUIRES(_mutex);
    void Register(const std::function<void(HttpRoutes&)>& change);
 
    const Ref<Service::Logger> _logger;
