@@ -120,6 +120,7 @@
 #include "tarvex/session/ticket.h"
 #include "tarvex/session/ticket_manager.h"
 #include "tarvex/soap/constants.h"
+#include "tarvex/soap/soap.h"
 #include "tarvex/ssl/ssl_context.h"
 #include "tarvex/ssl/ssl_exceptions.h"
 #include "tarvex/ssl/ssl_stream.h"

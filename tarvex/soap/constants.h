@@ -4,7 +4,8 @@
 
 namespace Tarvex::Soap {
 
-inline constexpr std::string_view kSessionCookie = "soapSessionId";
+// Ties a client that has logged in to its session.
+inline constexpr std::string_view kSessionCookie = "ostrel_soap_session";
 inline constexpr std::string_view kCacheControl = "Cache-Control";
 inline constexpr std::string_view kNoCache = "no-cache";
 inline constexpr std::string_view kFaultCode = "faultcode";

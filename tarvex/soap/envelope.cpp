@@ -1,0 +1,108 @@
+#include "tarvex/soap/envelope.h"
+
+#include <iterator>
+
+#include "tarvex/soap/constants.h"
+#include "tarvex/xml/navigation.h"
+#include "tarvex/xml/parser_pool.h"
+
+namespace Tarvex::Soap {
+
+using Xml::ElementNode;
+using Xml::Node;
+
+namespace {
+
+constexpr std::string_view kEnvelopeNamespace = "http://schemas.xmlsoap.org/soap/envelope/";
+
+Xml::XMLParserPool* GetParserPool() {
+   // Never released: threads parse until the process ends.
+   static Xml::XMLParserPool* const pool = [] {
+      auto* const created = new Ref<Xml::XMLParserPool>;
+      Xml::CreateXMLParserPool(*created);
+      return created->Get();
+   }();
+   return pool;
+}
+
+void AppendTextElement(Node* parent, std::string_view name, std::string_view text) {
+   Ref<ElementNode> element;
+   Xml::CreateElementNode("", std::string(name), element);
+   Ref<Xml::TextNode> content;
+   Xml::CreateTextNode(content);
+   content->SetText(std::string(text));
+   element->AppendChild(content.Get());
+   parent->AppendChild(element.Get());
+}
+
+}  // namespace
+
+void ParseSoapEnvelope(Service::Logger*, Reader* reader, Ref<ElementNode>& envelope) {
+   Ref<Xml::XMLParserPool::ParserLease> lease;
+   GetParserPool()->LeaseParser(lease);
+   Ref<Object> document;
+   try {
+      lease->GetParser()->Parse(reader, true, document);
+   } catch (const Xml::XMLParseException& exception) {
+      throw InvalidRequestException(
+            ASPrint("at line number %1, %2", exception.GetLine(), exception.what()));
+   }
+   envelope = dynamic_cast<Xml::Document&>(*document).GetRootElement();
+   if (envelope->GetExpandedName() !=
+       Xml::ExpandedName{std::string(kEnvelopeNamespace), "Envelope"}) {
+      throw InvalidRequestException("Missing SOAP Envelope element");
+   }
+}
+
+void ParseSoapBody(Service::Logger* logger, Reader* reader, Ref<ElementNode>& body,
+                   Ref<Node>& header, std::string& bodyNamespace) {
+   Ref<ElementNode> envelope;
+   ParseSoapEnvelope(logger, reader, envelope);
+   header = envelope->FindChildElement("Header");
+   ElementNode* const outer = envelope->FindChildElement("Body");
+   if (!outer) {
+      throw InvalidRequestException("SOAP envelope missing Body element");
+   }
+   Node* inner = outer->GetFirstChild();
+   while (inner && inner->GetType() != Xml::kElement) {
+      inner = inner->GetNextSibling();
+   }
+   if (!inner) {
+      throw InvalidRequestException("SOAP Body is empty");
+   }
+   body = dynamic_cast<ElementNode*>(inner);
+   Xml::GetNamespace(body.Get(), bodyNamespace);
+}
+
+void BuildFaultNode(FaultCode code, const std::string& faultString, const std::string& faultActor,
+                    Node* detail, Ref<Node>& fault) {
+   if (code < 0 || code >= static_cast<int32_t>(std::size(kFaultCodeNames))) {
+      throw InvalidArgumentException(ASPrint("Invalid SOAP fault code: %1", int32_t{code}));
+   }
+   Ref<ElementNode> element;
+   Xml::CreateElementNode("soapenv", "Fault", element);
+   Node* const node = element.Get();
+   AppendTextElement(node, kFaultCode, kFaultCodeNames[code]);
+   AppendTextElement(node, kFaultString, faultString);
+   if (!faultActor.empty()) {
+      AppendTextElement(node, kFaultActor, faultActor);
+   }
+   if (detail) {
+      node->AppendChild(detail);
+   }
+   fault = node;
+}
+
+void BuildFaultDetailNode(Ref<ElementNode>& detail) {
+   Xml::CreateElementNode("", std::string(kFaultDetail), detail);
+}
+
+void WriteBodyNodes(Node* first, Writer* writer, Service::Logger* logger) {
+   for (Node* node = first; node; node = node->GetNextSibling()) {
+      node->WriteIndented(writer);
+      LogTo(logger, Service::Logger::kTrivia, "Soap reply body:\n%1",
+            static_cast<const Node*>(node));
+   }
+}
+
+}  // namespace Tarvex::Soap

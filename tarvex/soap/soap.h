@@ -1,0 +1,95 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "tarvex/core/exception.h"
+#include "tarvex/core/functor.h"
+#include "tarvex/core/logger.h"
+#include "tarvex/core/reader_writer.h"
+#include "tarvex/session/session.h"
+#include "tarvex/xml/node.h"
+
+// SOAP 1.1: the host answers each request through a dispatcher, whichever way it came.
+namespace Tarvex::Soap {
+
+// The text that a fault carries is the name of its code.
+enum FaultCode : int32_t {
+   ClientFaultCode = 0,
+   ServerFaultCode = 1,
+   MustUnderstandFaultCode = 2,
+   VersionMismatchFaultCode = 3,
+};
+
+// One request. As a Reader it gives the body, which ParseSoapBody understands. The three texts are
+// false, with the argument unchanged, when the client sent none. One thread at a time.
+class TARVEX_API SoapRequest : public virtual Reader {
+public:
+   // The count is 0, without an exception, at the end of the body.
+   using ReadCallback = Functor<void, SoapRequest*, Exception*, int32_t>;
+
+   virtual bool GetSoapAction(std::string& action) = 0;
+   virtual bool GetUserAgent(std::string& agent) = 0;
+   virtual bool GetOstrelClient(std::string& client) = 0;
+   // One read at a time. The callback runs once, on a pool thread.
+   virtual void AsyncRead(char* buffer, int32_t length, const ReadCallback& callback) = 0;
+};
+
+// The answer to one request. It ends with exactly one of WriteReply, WriteFault, FlushResponse and
+// FlushFault; nobody else ends it. What is written as to a Writer goes into the body of the
+// envelope as it is. One thread at a time.
+class TARVEX_API Reply : public virtual Writer {
+public:
+   // The node and its next siblings become the body; null for an empty one.
+   virtual void WriteReply(Xml::Node* body) = 0;
+   // Without an actor, or details, the fault has no such element.
+   virtual void WriteFault(FaultCode code, const std::string& faultString,
+                           const std::string& faultActor, Xml::Node* detail) = 0;
+   // An empty element for WriteFault, to be filled.
+   virtual void CreateFaultDetailNode(Ref<Xml::ElementNode>& detail) = 0;
+   // End the reply with the body that was written.
+   virtual void FlushResponse() = 0;
+   virtual void FlushFault() = 0;
+   // Forget what was written, and begin a normal reply or a fault. The last also closes the
+   // client's connection afterwards.
+   virtual void ResetResponse() = 0;
+   virtual void ResetFault() = 0;
+   virtual void ResetFaultAndClose() = 0;
+};
+
+// What the host does with its requests. It may keep the request and the reply, and end the reply
+// later, from any thread.
+class TARVEX_API SoapDispatcher : public virtual Object {
+public:
+   // Called on pool threads, many at once.
+   virtual void Dispatch(SoapRequest* request, Reply* reply, Session* session) = 0;
+};
+
+// Set the dispatcher, then start it.
+class TARVEX_API SoapSvc : public virtual Object {
+public:
+   virtual void SetDispatcher(SoapDispatcher* dispatcher) = 0;
+   virtual void Start() = 0;
+   virtual void Stop() = 0;
+};
+
+// The request is no SOAP envelope, or an empty one.
+TARVEX_EXCEPTION(InvalidRequestException, Exception, "Invalid SOAP request");
+
+// Read a whole document. They throw InvalidRequestException, and what the reader throws.
+TARVEX_API void ParseSoapEnvelope(Service::Logger* logger, Reader* reader,
+                                  Ref<Xml::ElementNode>& envelope);
+// The body is the first element in that of the envelope; the header may be null. The namespace is
+// that of the body, and unchanged when it has none. The envelope is not kept, nor what it declared:
+// who looks up other namespaces parses the envelope and holds it.
+TARVEX_API void ParseSoapBody(Service::Logger* logger, Reader* reader, Ref<Xml::ElementNode>& body,
+                              Ref<Xml::Node>& header, std::string& bodyNamespace);
+
+// Answers one request: its body is on standard input, the reply goes to standard output. Then the
+// process ends at once, with status 0 for a reply, 1 for a fault and 2 when there was none.
+// Console logging must be off, or the log is mixed with the reply.
+TARVEX_API void CreateSoapSvcOnStdio(Service::Logger* logger, Ref<SoapSvc>& out);
+// The same as a CGI program of a web server.
+TARVEX_API void CreateCgiSoapSvc(Service::Logger* logger, Ref<SoapSvc>& out);
+
+}  // namespace Tarvex::Soap
