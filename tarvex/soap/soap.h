@@ -7,6 +7,7 @@
 #include "tarvex/core/functor.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/core/reader_writer.h"
+#include "tarvex/http/http_svc.h"
 #include "tarvex/session/session.h"
 #include "tarvex/xml/node.h"
 
@@ -84,6 +85,17 @@ TARVEX_API void ParseSoapEnvelope(Service::Logger* logger, Reader* reader,
 // who looks up other namespaces parses the envelope and holds it.
 TARVEX_API void ParseSoapBody(Service::Logger* logger, Reader* reader, Ref<Xml::ElementNode>& body,
                               Ref<Xml::Node>& header, std::string& bodyNamespace);
+
+// Answers the requests of an HTTP service that has not been started, but for paths with handlers of
+// their own, and starts and stops it. The client of a POST gets a session, with a cookie once it
+// has logged in (Session::SetAuthData). GET gives the files below `wsdlRoot` as XML, "x.wsdl" also
+// by "x?wsdl". A stopped service stays so. Settings are in "tarvex/soap" of the application's
+// configuration: "sessionTimeout" (minutes), "maxSessionCount", "csrfTokenHeaderName".
+TARVEX_API void CreateSoapSvcOnHttp(Service::Logger* logger, Http::HttpSvc* httpSvc,
+                                    Ref<SoapSvc>& out);
+// NotFoundException when the root is no directory.
+TARVEX_API void CreateSoapSvcOnHttp(Service::Logger* logger, Http::HttpSvc* httpSvc,
+                                    const std::string& wsdlRoot, Ref<SoapSvc>& out);
 
 // Answers one request: its body is on standard input, the reply goes to standard output. Then the
 // process ends at once, with status 0 for a reply, 1 for a fault and 2 when there was none.

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "tarvex/http/request.h"
+#include "tarvex/soap/soap.h"
+
+namespace Tarvex::Soap {
+
+// What of a request's body has been read before its dispatcher gets it.
+struct BodyStart {
+   std::string data;
+   // Held until the body has been read to its end: the right to hold a thread meanwhile.
+   std::shared_ptr<void> turn;
+};
+
+class SoapRequestImpl : public ObjectImpl, public virtual SoapRequest {
+public:
+   SoapRequestImpl(Service::Logger* logger, Http::Request* request,
+                   const std::optional<std::string>& soapAction,
+                   const std::optional<std::string>& userAgent,
+                   const std::optional<std::string>& client, BodyStart start)
+         : _logger(logger),
+           _request(request),
+           _soapAction(soapAction),
+           _userAgent(userAgent),
+           _client(client),
+           _start(std::move(start)) {}
+
+   int32_t Read(char* buffer, int32_t length) override;
+   void Close() override { _request->Close(); }
+   bool GetSoapAction(std::string& action) override { return Get(_soapAction, action); }
+   bool GetUserAgent(std::string& agent) override { return Get(_userAgent, agent); }
+   bool GetOstrelClient(std::string& client) override { return Get(_client, client); }
+   void AsyncRead(char* buffer, int32_t length, const ReadCallback& callback) override;
+
+private:
+   static bool Get(const std::optional<std::string>& text, std::string& out);
+
+   // Takes bytes that were read before.
+   int32_t Take(char* buffer, int32_t length);
+
+   const Ref<Service::Logger> _logger;
+   const Ref<Http::Request> _request;
+   const std::optional<std::string> _soapAction;
+   const std::optional<std::string> _userAgent;
+   const std::optional<std::string> _client;
+   BodyStart _start;
+   size_t _taken = 0;
+};
+
+}  // namespace Tarvex::Soap

@@ -1,0 +1,271 @@
+#include "tarvex/soap/soap_svc_on_http_impl.h"
+
+#include <algorithm>
+
+#include "tarvex/config/read_setting.h"
+#include "tarvex/core/app.h"
+#include "tarvex/core/string_util.h"
+#include "tarvex/core/system_factory.h"
+#include "tarvex/http/constants.h"
+#include "tarvex/http/document_roots.h"
+#include "tarvex/http/resolve_session.h"
+#include "tarvex/http/send_file.h"
+#include "tarvex/lib/host/uuid.h"
+#include "tarvex/platform/file.h"
+#include "tarvex/platform/path.h"
+#include "tarvex/soap/collect_body.h"
+#include "tarvex/soap/constants.h"
+#include "tarvex/soap/http_reply_impl.h"
+#include "tarvex/system/file.h"
+
+namespace Tarvex::Soap {
+
+using Http::Request;
+using Http::Response;
+using Service::Logger;
+using Service::LogTo;
+using System::Synchronized;
+
+namespace {
+
+constexpr char kClientCookie[] = "ostrel_client";
+constexpr std::string_view kWsdlQuery = "?wsdl";
+constexpr int32_t kHttp11 = 0x110;
+
+std::string MakeServiceState() {
+   const std::unique_ptr<char, decltype(&free)> id(UUID_CreateRandom(), free);
+   return ASPrint(
+         "<?xml version=\"1.0\" encoding=\"UTF-8\"?><service><instanceId>%1</instanceId></service>",
+         id.get());
+}
+
+std::optional<std::string> GetField(Request* request, const char* name) {
+   std::string value;
+   return request->GetField(name, value) ? std::optional(value) : std::nullopt;
+}
+
+std::string GetClientKind(Request* request) {
+   Ref<Http::Cookie> cookie;
+   return request->GetCookie(kClientCookie, cookie) ? cookie->GetValue() : "";
+}
+
+}  // namespace
+
+// --- The service ---
+
+SoapSvcOnHttpImpl::SoapSvcOnHttpImpl(Logger* logger, Http::HttpSvc* httpSvc,
+                                     const std::string& wsdlRoot,
+                                     const SoapSvcSurroundings& surroundings)
+      : _surroundings(surroundings),
+        _httpSvc(httpSvc),
+        _handler(new RequestHandlerImpl(logger, wsdlRoot, surroundings)) {
+   _httpSvc->SetDefaultRequestHandler(_handler.Get());
+}
+
+void SoapSvcOnHttpImpl::SetDispatcher(SoapDispatcher* dispatcher) {
+   if (_handler) {
+      _handler->SetDispatcher(dispatcher);
+   }
+}
+
+void SoapSvcOnHttpImpl::Start() {
+   if (!_httpSvc) {
+      throw InvalidStateException("The SOAP service has been stopped");
+   }
+   Http::HttpSessionParameters parameters = _surroundings.sessions->GetParameters();
+   const auto read = [this](const char* key, auto& value) {
+      value = Service::ReadSetting(_surroundings.settings.Get(), key, value);
+   };
+   read("tarvex/soap/sessionTimeout", parameters.sessionTimeout);
+   read("tarvex/soap/maxSessionCount", parameters.maxSessionCount);
+   read("tarvex/soap/csrfTokenHeaderName", parameters.csrfTokenHeaderName);
+   _surroundings.sessions->SetParameters(parameters);
+   _httpSvc->Start();
+}
+
+void SoapSvcOnHttpImpl::Stop() {
+   if (_httpSvc) {
+      _httpSvc->Stop();
+      _httpSvc.Reset();
+      _handler.Reset();
+   }
+}
+
+// --- Its requests ---
+
+SoapSvcOnHttpImpl::RequestHandlerImpl::RequestHandlerImpl(Logger* logger,
+                                                          const std::string& wsdlRoot,
+                                                          const SoapSvcSurroundings& surroundings)
+      : RequestHandlerMixin(logger),
+        _wsdlRoot(wsdlRoot),
+        _enableChunkedResponses(Service::ReadSetting(surroundings.settings.Get(),
+                                                     "tarvex/soap/enableChunkedResponses", true)),
+        _serviceState(MakeServiceState()),
+        _sessions(surroundings.sessions),
+        _turns(surroundings.turns) {
+   LogTo(logger, Logger::kInfo, "enableChunkedResponses: %1", _enableChunkedResponses);
+}
+
+void SoapSvcOnHttpImpl::RequestHandlerImpl::SetDispatcher(SoapDispatcher* dispatcher) {
+   Ref<SoapDispatcher> kept(dispatcher);  // the old one goes without the lock
+   const Synchronized lock(this);
+   _dispatcher.Swap(kept);
+}
+
+Ref<SoapDispatcher> SoapSvcOnHttpImpl::RequestHandlerImpl::GetDispatcher() {
+   const Synchronized lock(this);
+   return _dispatcher;
+}
+
+void SoapSvcOnHttpImpl::RequestHandlerImpl::SetResponseFields(Request* request,
+                                                              Response* response) {
+   response->SetCacheable(false);
+   response->SetContentType(std::string(Http::MediaType::kXml), "utf-8");
+   if (_enableChunkedResponses && request->GetVersion() >= kHttp11) {
+      response->EnableChunking();
+   }
+}
+
+// A slow client gets neither a thread nor a session before its request is there. Only of a large
+// one the dispatcher reads the rest itself.
+void SoapSvcOnHttpImpl::RequestHandlerImpl::HandlePost(Request* request, Response* response) {
+   SetResponseFields(request, response);
+   if (request->IsExpect100Continue() && request->GetVersion() >= kHttp11) {
+      response->SendContinue();
+   }
+   const Ref<RequestHandlerImpl> self(this);
+   const Ref<Request> keptRequest(request);
+   const Ref<Response> keptResponse(response);
+   CollectBody(request, [self, keptRequest, keptResponse](Exception* exception,
+                                                          CollectedBody body) {
+      if (exception) {
+         LogTo(self->GetLogger(), Logger::kVerbose, "Failed to read a SOAP request: %1", exception);
+         return;  // with the response, which closes the connection
+      }
+      if (body.isWhole) {
+         self->Serve(keptRequest.Get(), keptResponse.Get(), {std::move(body.data), nullptr});
+         return;
+      }
+      const auto data = std::make_shared<std::string>(std::move(body.data));
+      self->_turns->Post([self, keptRequest, keptResponse, data](std::shared_ptr<void> turn) {
+         self->Serve(keptRequest.Get(), keptResponse.Get(), {std::move(*data), std::move(turn)});
+      });
+   });
+}
+
+void SoapSvcOnHttpImpl::RequestHandlerImpl::Serve(Request* request, Response* response,
+                                                  BodyStart start) {
+   try {
+      Dispatch(request, response, std::move(start));
+      return;
+   } catch (const Exception& exception) {
+      LogTo(GetLogger(), Logger::kError, "Exception while dispatching SOAP request: %1",
+            &exception);
+   } catch (const std::exception& exception) {
+      LogTo(GetLogger(), Logger::kError, "Exception while dispatching SOAP request: %1",
+            exception.what());
+   } catch (...) {
+      LogTo(GetLogger(), Logger::kError, "Unknown exception while dispatching SOAP request");
+   }
+   response->Close();
+}
+
+void SoapSvcOnHttpImpl::RequestHandlerImpl::Dispatch(Request* request, Response* response,
+                                                     BodyStart start) {
+   const Ref<SoapDispatcher> dispatcher = GetDispatcher();
+   if (!dispatcher) {
+      LogTo(GetLogger(), Logger::kError, "No dispatcher has been set");
+      response->SendStatus(Http::ResponseCode::InternalServerError);
+      return;
+   }
+   Ref<Session> session;
+   if (Http::ResolveSession(*_sessions, request, std::string(kSessionCookie), response, session) ==
+       Http::NoSession) {
+      response->SendStatus(Http::ResponseCode::ServiceUnavailable);
+      return;
+   }
+   const auto reply = MakeRef<HttpReplyImpl>(response, GetLogger());
+   const auto soapRequest = MakeRef<SoapRequestImpl>(
+         GetLogger(), request, GetField(request, "SOAPAction"), GetField(request, "User-Agent"),
+         GetClientKind(request), std::move(start));
+   dispatcher->Dispatch(soapRequest.Get(), reply.Get(), session.Get());
+}
+
+void SoapSvcOnHttpImpl::RequestHandlerImpl::HandleGet(Request* request, Response* response) {
+   const std::string target = request->GetURI();
+   std::string path = FindFile(target);
+   // A WSDL file goes before the state of a service that bears the name.
+   if (!(target.ends_with(kWsdlQuery) && !path.empty()) &&
+       HandleServiceStateRequest(request, response)) {
+      return;
+   }
+   if (_wsdlRoot.empty()) {
+      LogTo(GetLogger(), Logger::kWarning, "Empty WSDL root, failing");
+      response->SendStatus(Http::ResponseCode::NotImplemented);
+      return;
+   }
+   if (path.empty()) {
+      response->SendStatus(Http::ResponseCode::NotFound);
+      return;
+   }
+   SetResponseFields(request, response);
+   Http::SendFile(path, response);
+}
+
+std::string SoapSvcOnHttpImpl::RequestHandlerImpl::FindFile(const std::string& target) const {
+   std::string name = target;
+   if (name.ends_with(kWsdlQuery)) {
+      name[name.size() - kWsdlQuery.size()] = '.';
+   }
+   if (_wsdlRoot.empty() || Http::HasParentStep(name)) {
+      return "";
+   }
+   const std::string path = Platform::NormalisePath(Platform::JoinPath(_wsdlRoot, name));
+   Platform::FileStatus status;
+   const bool isFile = Http::IsWithin(path, _wsdlRoot) && Platform::GetFileStatus(path, status) &&
+                       status.type == Platform::FileType::kRegular;
+   return isFile ? path : "";
+}
+
+bool SoapSvcOnHttpImpl::RequestHandlerImpl::HandleServiceStateRequest(Request* request,
+                                                                      Response* response) {
+   const std::string target = request->GetURI();
+   if (!std::string_view(target).substr(0, target.find_first_of("?#")).ends_with("/service")) {
+      return false;
+   }
+   Ref<Session> session;
+   Http::ResolveSession(*_sessions, request, std::string(kSessionCookie), response, session);
+   response->SetContentType(std::string(Http::MediaType::kXml), "utf-8");
+   response->SetCacheable(false);
+   response->SetContentLength(static_cast<int64_t>(_serviceState.size()));
+   response->Write(_serviceState.data(), static_cast<int32_t>(_serviceState.size()));
+   LogTo(GetLogger(), Logger::kVerbose, "Responded to service state request");
+   return true;
+}
+
+// --- The factories ---
+
+static Ref<SoapSvc> MakeSoapSvcOnHttp(Logger* logger, Http::HttpSvc* httpSvc,
+                                      const std::string& wsdlRoot) {
+   SoapSvcSurroundings surroundings{nullptr, &Http::GetHttpSessionMap(), GetThreadTurns()};
+   if (Service::App* const app = Service::GetApp(); app && app->GetConfig()) {
+      app->GetConfig()->GetRootView(surroundings.settings);
+   }
+   return MakeRef<SoapSvcOnHttpImpl>(logger, httpSvc, wsdlRoot, surroundings);
+}
+
+void CreateSoapSvcOnHttp(Logger* logger, Http::HttpSvc* httpSvc, Ref<SoapSvc>& out) {
+   out = MakeSoapSvcOnHttp(logger, httpSvc, "");
+}
+
+void CreateSoapSvcOnHttp(Logger* logger, Http::HttpSvc* httpSvc, const std::string& wsdlRoot,
+                         Ref<SoapSvc>& out) {
+   Ref<System::File> root;
+   System::GetSystemFactorySafe()->GetFile(wsdlRoot, root);
+   if (!root->Exists() || !root->IsDirectory()) {
+      throw NotFoundException("Tarvex::Soap::CreateSoapSvcOnHttp: wsdlRoot = " + wsdlRoot);
+   }
+   out = MakeSoapSvcOnHttp(logger, httpSvc, root->GetPath());
+}
+
+}  // namespace Tarvex::Soap

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <string>
+
+#include "tarvex/core/config.h"
+#include "tarvex/core/lockable_impl.h"
+#include "tarvex/http/http_session_map.h"
+#include "tarvex/http/http_svc.h"
+#include "tarvex/http/request_handler_mixin.h"
+#include "tarvex/soap/soap.h"
+#include "tarvex/soap/soap_request_impl.h"
+#include "tarvex/soap/thread_turns.h"
+
+namespace Tarvex::Soap {
+
+// What the services of a process share.
+struct SoapSvcSurroundings {
+   Ref<Service::Config::View> settings;  // null for the defaults
+   Ref<Http::HttpSessionMap> sessions;
+   Ref<ThreadTurns> turns;
+};
+
+class SoapSvcOnHttpImpl : public ObjectImpl, public virtual SoapSvc {
+public:
+   class RequestHandlerImpl;
+
+   // Registers its handler with the HTTP service. The root is a full path, or empty for none.
+   SoapSvcOnHttpImpl(Service::Logger* logger, Http::HttpSvc* httpSvc, const std::string& wsdlRoot,
+                     const SoapSvcSurroundings& surroundings);
+
+   void SetDispatcher(SoapDispatcher* dispatcher) override;
+   void Start() override;
+   void Stop() override;
+
+private:
+   const SoapSvcSurroundings _surroundings;
+   // Null once it is stopped.
+   Ref<Http::HttpSvc> _httpSvc;
+   Ref<RequestHandlerImpl> _handler;
+};
+
+// POST is a SOAP request; GET gives the service's state, and the files of the WSDL root.
+class SoapSvcOnHttpImpl::RequestHandlerImpl : public System::LockableObjectImpl,
+                                              public Http::RequestHandlerMixin {
+public:
+   RequestHandlerImpl(Service::Logger* logger, const std::string& wsdlRoot,
+                      const SoapSvcSurroundings& surroundings);
+
+   void SetDispatcher(SoapDispatcher* dispatcher);
+
+   void HandlePost(Http::Request* request, Http::Response* response) override;
+   void HandleGet(Http::Request* request, Http::Response* response) override;
+   void AddUrlHandler(const std::string&, const Http::UrlHandler&) override {}
+   void RemoveUrlHandler(const std::string&) override {}
+   bool FindUrlHandler(const std::string&, Http::UrlHandler&) override { return false; }
+
+private:
+   Ref<SoapDispatcher> GetDispatcher();
+   void SetResponseFields(Http::Request* request, Http::Response* response);
+   // Hands the request to the dispatcher, and closes its connection when that fails.
+   void Serve(Http::Request* request, Http::Response* response, BodyStart start);
+   void Dispatch(Http::Request* request, Http::Response* response, BodyStart start);
+   bool HandleServiceStateRequest(Http::Request* request, Http::Response* response);
+   // The path of the file that a target asks for; empty when there is none.
+   std::string FindFile(const std::string& target) const;
+
+   const std::string _wsdlRoot;
+   const bool _enableChunkedResponses;
+   const std::string _serviceState;
+   const Ref<Http::HttpSessionMap> _sessions;
+   const Ref<ThreadTurns> _turns;
+   Ref<SoapDispatcher> _dispatcher TARVEX_GUARDED_BY(this);
+};
+
+}  // namespace Tarvex::Soap

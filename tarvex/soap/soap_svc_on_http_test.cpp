@@ -1,0 +1,401 @@
+#include <filesystem>
+#include <fstream>
+
+#include "tarvex/config/config_factory.h"
+#include "tarvex/soap/collect_body.h"
+#include "tarvex/soap/envelope.h"
+#include "tarvex/soap/soap_svc_on_http_impl.h"
+#include "tarvex/testing/http_server.h"
+#include "tarvex/testing/wait_until.h"
+
+using namespace HttpTesting;
+using namespace Tarvex::Soap;
+
+namespace {
+
+struct User : ObjectImpl, virtual SessionAuthData {
+   void SessionClosed() override {}
+   std::string GetUserName() override { return "alice"; }
+   void GetStats(PerfCounter::LwStatsBuilder&) override {}
+};
+
+using Answer = std::function<void(SoapRequest*, Reply*, Session*)>;
+
+struct TestDispatcher : ObjectImpl, SoapDispatcher {
+   void Dispatch(SoapRequest* request, Reply* reply, Session* session) override {
+      std::string action;
+      request->GetSoapAction(action);
+      answers.at(action)(request, reply, session);
+   }
+   std::map<std::string, Answer> answers;
+};
+
+Ref<Xml::ElementNode> Element(const std::string& name) {
+   Ref<Xml::ElementNode> element;
+   Xml::CreateElementNode("", name, element);
+   return element;
+}
+
+std::string Envelope(const std::string& body) {
+   return std::string(kEnvelopeStart) + body + std::string(kEnvelopeEnd);
+}
+
+// The request's action chooses the answer.
+class SoapOnHttpTest : public HttpServerTest {
+protected:
+   SoapOnHttpTest() {
+      Ref<Service::Config> config;
+      Service::CreateScratchConfig(config);
+      config->GetRootView(_settings);
+      CreateSessionPool(_pool);
+      _sessions = new HttpSessionMap(_pool.Get());
+   }
+   ~SoapOnHttpTest() override {
+      if (_soap) {
+         _soap->Stop();
+         _soap->Stop();
+         EXPECT_THROW(_soap->Start(), InvalidStateException);
+      }
+   }
+
+   void Start(const std::string& wsdlRoot = "") {
+      Ref<System::TCPServerSocket> socket;
+      System::GetSystemFactorySafe()->CreateTCPServerSocket(socket);
+      _port = FindFreePort();
+      socket->Bind("127.0.0.1", _port);
+      const auto service = MakeRef<HttpSvcImpl>(socket.Get(), nullptr, nullptr,
+                                                std::vector<ResponseHeaderDefinition>());
+      _soap =
+            MakeRef<SoapSvcOnHttpImpl>(Service::GetDefaultLoggerSafe(), service.Get(), wsdlRoot,
+                                       SoapSvcSurroundings{_settings, _sessions, GetThreadTurns()});
+      _soap->SetDispatcher(_dispatcher.Get());
+      _soap->Start();
+   }
+
+   void On(const std::string& action, const Answer& answer) {
+      _dispatcher->answers[action] = answer;
+   }
+
+   static std::string Head(const std::string& action, const std::string& fields) {
+      return "POST / HTTP/1.1\r\nConnection: close\r\nSOAPAction: " + action + "\r\n" + fields +
+             "\r\n";
+   }
+   std::string Call(const std::string& action, const std::string& fields = "") {
+      return Exchange(Head(action, fields));
+   }
+
+   Ref<Service::Config::View> _settings;
+   Ref<SessionPool> _pool;
+   Ref<HttpSessionMap> _sessions;
+   Ref<TestDispatcher> _dispatcher{new TestDispatcher};
+   Ref<SoapSvc> _soap;
+};
+
+std::string Response(const std::string& status, const std::string& body) {
+   return "HTTP/1.1 " + status +
+          "\r\nCache-Control: no-cache\r\nContent-Type: text/xml; charset=utf-8\r\n"
+          "Connection: close\r\nContent-Length: " +
+          std::to_string(body.size()) + "\r\n\r\n" + body;
+}
+
+TEST_F(SoapOnHttpTest, EachWayToAnswerGivesOneEnvelopeAndItsStatus) {
+   const std::string failed = "500 Internal Server Error";
+   const auto write = [](Reply* reply, const std::string& text) {
+      reply->Write(text.data(), static_cast<int32_t>(text.size()));
+   };
+   const struct {
+      std::string action;
+      Answer answer;
+      std::string response;
+   } cases[] = {
+         {"\"quoted\"",
+          [](SoapRequest* request, Reply* reply, Session*) {
+             const Ref<Xml::ElementNode> parent = Element("p"), first = Element("a");
+             std::string agent = "unset", client = "unset";
+             EXPECT_FALSE(request->GetUserAgent(agent));
+             EXPECT_TRUE(request->GetOstrelClient(client));
+             EXPECT_EQ("unset", agent + client);
+             parent->AppendChild(first.Get());
+             parent->AppendChild(Element("b").Get());
+             parent->AppendChild(Element("c").Get());
+             reply->WriteReply(first.Get());
+          },
+          Response("200 OK", Envelope("<a/><b/><c/>"))},
+         {"empty", [](SoapRequest*, Reply* reply, Session*) { reply->WriteReply(nullptr); },
+          Response("200 OK", Envelope(""))},
+         {"fault",
+          [](SoapRequest*, Reply* reply, Session*) {
+             EXPECT_THROW(reply->WriteFault(FaultCode{4}, "", "", nullptr),
+                          InvalidArgumentException);
+             reply->WriteFault(ClientFaultCode, "No <b>", "me", nullptr);
+          },
+          Response(failed,
+                   Envelope("<soapenv:Fault>\n  <faultcode>ClientFaultCode</faultcode>\n  "
+                            "<faultstring>No &lt;b&gt;</faultstring>\n  <faultactor>me</faultactor>"
+                            "\n</soapenv:Fault>"))},
+         {"text",
+          [&](SoapRequest*, Reply* reply, Session*) {
+             write(reply, "<t/>");
+             reply->FlushFault();
+          },
+          Response(failed, Envelope("<t/>"))},
+         {"begun again",
+          [&](SoapRequest*, Reply* reply, Session*) {
+             write(reply, "<half>");
+             reply->ResetFault();
+             reply->WriteReply(Element("f").Get());
+             EXPECT_THROW(reply->ResetResponse(), IOException);
+          },
+          Response(failed, Envelope("<f/>"))},
+         {"later",
+          [](SoapRequest*, Reply* reply, Session*) {
+             System::GetThreadPoolOrApps()->PostLongTask(
+                   [kept = Ref<Reply>(reply)] { kept->FlushResponse(); });
+          },
+          Response("200 OK", Envelope(""))},
+         {"thrown", [](SoapRequest*, Reply*, Session*) { throw 1; }, ""},
+   };
+   for (const auto& item : cases) {
+      On(item.action, item.answer);
+   }
+   Start();
+   for (const auto& item : cases) {
+      EXPECT_EQ(item.response, Call(item.action)) << item.action;
+   }
+   _soap->SetDispatcher(nullptr);
+   EXPECT_TRUE(Call("empty").starts_with("HTTP/1.1 500 "));
+}
+
+TEST_F(SoapOnHttpTest, ALargeReplyArrivesWhole) {
+   const std::string text(3'000'000, 'x');
+   On("large", [&](SoapRequest*, Reply* reply, Session*) {
+      const Ref<Xml::ElementNode> element = Element("x");
+      Ref<Xml::TextNode> content;
+      Xml::CreateTextNode(content);
+      content->SetText(text);
+      element->AppendChild(content.Get());
+      reply->WriteReply(element.Get());
+      EXPECT_THROW(reply->FlushResponse(), IOException);
+      EXPECT_THROW(reply->ResetFault(), IOException);
+   });
+   Start();
+   // While others, more than there are threads, do not take theirs.
+   std::vector<std::unique_ptr<Client>> deaf;
+   for (int i = 0; i < 20; ++i) {
+      deaf.push_back(std::make_unique<Client>(_port));
+      deaf.back()->Send(Head("large", ""));
+   }
+   const std::string response =
+         Exchange("POST / HTTP/1.0\r\nSOAPAction: large\r\nContent-Length: 0\r\n\r\n");
+   EXPECT_TRUE(response.ends_with("\r\n\r\n" + Envelope("<x>" + text + "</x>")));
+   EXPECT_TRUE(response.starts_with("HTTP/1.1 200 OK\r\n"));
+}
+
+TEST_F(SoapOnHttpTest, ABodyArrivesWholeHoweverItIsSentAndRead) {
+   const auto answer = [](Reply* reply, const std::string& body) {
+      const std::string text =
+            std::to_string(body.size()) + " " + std::to_string(std::hash<std::string>()(body));
+      reply->Write(text.data(), static_cast<int32_t>(text.size()));
+      reply->FlushResponse();
+   };
+   On("read", [&](SoapRequest* request, Reply* reply, Session*) {
+      std::string body;
+      char buffer[10'000];
+      for (int32_t count; (count = request->Read(buffer, sizeof buffer)) >= 0;) {
+         body.append(buffer, static_cast<size_t>(count));
+      }
+      answer(reply, body);
+   });
+   struct AsyncReader : ObjectImpl {
+      void Read() {
+         request->AsyncRead(
+               buffer, sizeof buffer,
+               [self = Ref<AsyncReader>(this)](SoapRequest*, Exception* exception, int32_t count) {
+                  EXPECT_EQ(nullptr, exception);
+                  self->body.append(self->buffer, static_cast<size_t>(count));
+                  count > 0 ? self->Read() : self->done(self->body);
+               });
+      }
+      Ref<SoapRequest> request;
+      std::function<void(const std::string&)> done;
+      std::string body;
+      char buffer[10'000];
+   };
+   On("async", [&](SoapRequest* request, Reply* reply, Session*) {
+      const auto reader = MakeRef<AsyncReader>();
+      reader->request = request;
+      reader->done = [&, kept = Ref<Reply>(reply)](const std::string& body) {
+         answer(kept.Get(), body);
+      };
+      reader->Read();
+   });
+   Start();
+   for (const size_t size :
+        {size_t{0}, size_t{5}, kMostCollected, kMostCollected + 1, 3 * kMostCollected + 7}) {
+      std::string body;
+      for (size_t i = 0; i < size; ++i) {
+         body += static_cast<char>('a' + i * i % 23);
+      }
+      char length[20];
+      snprintf(length, sizeof length, "%zx", size);
+      const std::string expected =
+            Envelope(std::to_string(size) + " " + std::to_string(std::hash<std::string>()(body)));
+      const std::string chunks = size > 0 ? std::string(length) + "\r\n" + body + "\r\n" : "";
+      for (const char* action : {"read", "async"}) {
+         EXPECT_TRUE(
+               Exchange(Head(action, "Content-Length: " + std::to_string(size) + "\r\n") + body)
+                     .ends_with(expected))
+               << action << size;
+         EXPECT_TRUE(Exchange(Head(action, "Transfer-Encoding: chunked\r\n") + chunks + "0\r\n\r\n")
+                           .ends_with(expected))
+               << action << size;
+      }
+   }
+   // A client that asks first.
+   Client client(_port);
+   client.Send(Head("read", "Expect: 100-continue\r\nContent-Length: 5\r\n"));
+   EXPECT_EQ("HTTP/1.1 100 Continue\r\n\r\n", client.ReadUntil("\r\n\r\n"));
+   client.Send("12345");
+   EXPECT_NE(std::string::npos, client.ReadAll().find("\n5 "));
+   // Broken framing and a body that ends early reach no dispatcher.
+   EXPECT_EQ("", Exchange(Head("none", "Transfer-Encoding: chunked\r\n") + "x\r\n"));
+   Client gone(_port);
+   gone.Send(Head("none", "Content-Length: 100\r\n") + "half");
+   shutdown(gone.GetSocket(), SHUT_WR);
+   EXPECT_EQ("", gone.ReadAll());
+}
+
+TEST_F(SoapOnHttpTest, SlowClientsLeaveThreadsToOthers) {
+   std::atomic<int> running{0}, most{0};
+   On("small", [](SoapRequest* request, Reply* reply, Session*) {
+      char buffer[1'000];
+      EXPECT_EQ(1'000, request->Read(buffer, sizeof buffer));
+      reply->WriteReply(nullptr);
+   });
+   On("large", [&](SoapRequest* request, Reply* reply, Session*) {
+      const int now = ++running;
+      int seen = most;
+      while (now > seen && !most.compare_exchange_weak(seen, now)) {
+      }
+      const ScopeGuard end([&] { --running; });
+      char buffer[10'000];
+      while (request->Read(buffer, sizeof buffer) >= 0) {
+      }
+      reply->WriteReply(nullptr);
+   });
+   On("fast", [](SoapRequest*, Reply* reply, Session*) { reply->WriteReply(nullptr); });
+   Start();
+   // More of each kind than there are threads.
+   struct Slow {
+      std::unique_ptr<Client> client;
+      std::string rest;
+   };
+   std::vector<Slow> slow;
+   const std::string body(300'000, 's');
+   for (int i = 0; i < 25; ++i) {
+      slow.push_back({std::make_unique<Client>(_port), body.substr(0, 900)});
+      slow.back().client->Send(Head("small", "Content-Length: 1000\r\n") + body.substr(0, 100));
+      slow.push_back({std::make_unique<Client>(_port), body.substr(0, 20'000)});
+      slow.back().client->Send(Head("large", "Content-Length: 300000\r\n") +
+                               body.substr(0, 280'000));
+   }
+   const int third = 3;  // of ten
+   EXPECT_TRUE(WaitUntil([&] { return most == third; }));
+   for (int i = 0; i < 20; ++i) {
+      EXPECT_TRUE(Call("fast").starts_with("HTTP/1.1 200 OK")) << i;
+   }
+   // Those who give up take nobody's turn.
+   for (size_t i = 0; i < slow.size(); i += 3) {
+      slow[i].client.reset();
+   }
+   for (const Slow& one : slow) {
+      if (one.client) {
+         one.client->Send(one.rest);
+      }
+   }
+   for (const Slow& one : slow) {
+      EXPECT_TRUE(!one.client || one.client->ReadAll().starts_with("HTTP/1.1 200 OK"));
+   }
+   EXPECT_EQ(third, most);
+}
+
+TEST_F(SoapOnHttpTest, AClientKeepsItsSessionOnceItHasLoggedIn) {
+   _settings->Set("tarvex/soap/maxSessionCount", "1");
+   std::string session;
+   On("who", [&](SoapRequest*, Reply* reply, Session* given) {
+      session = given->GetId();
+      reply->WriteReply(nullptr);
+   });
+   On("login", [&](SoapRequest*, Reply* reply, Session* given) {
+      session = given->GetId();
+      given->SetAuthData(MakeRef<User>().Get());
+      reply->WriteReply(nullptr);
+   });
+   Start();
+   EXPECT_EQ(std::string::npos, Call("who").find("Set-Cookie"));
+   const std::string login = Call("login");
+   const std::string own = session;
+   const std::string begin = "\r\nSet-Cookie: ostrel_soap_session=\"";
+   const size_t at = login.find(begin);
+   ASSERT_NE(std::string::npos, at) << login;
+   const std::string cookie =
+         "Cookie: ostrel_soap_session=" + login.substr(at + begin.size(), 40) + "\r\n";
+   EXPECT_TRUE(Call("who", cookie).starts_with("HTTP/1.1 200 OK"));
+   EXPECT_EQ(own, session);
+   // There may be no other one.
+   session.clear();
+   EXPECT_TRUE(Call("who").starts_with("HTTP/1.1 503 Service Unavailable"));
+   EXPECT_EQ("", session);
+}
+
+TEST_F(SoapOnHttpTest, ServesItsStateAndTheFilesOfItsRoot) {
+   char folder[] = "/tmp/soap_test.XXXXXX";
+   const std::string root = std::string(mkdtemp(folder)) + "/root";
+   std::filesystem::create_directories(root + "/api");
+   std::filesystem::create_directories(root + "-other");
+   const auto put = [](const std::string& path, const std::string& text) {
+      std::ofstream(path) << text;
+   };
+   put(root + "/api/service.wsdl", "<service/>");
+   put(root + "/api/a..b.xsd", "<types/>");
+   put(root + "/api/service", "never");
+   put(root + "/api/empty.xsd", "");
+   put(root + "/large.xsd", std::string(200'000, 'l'));
+   put(root + "-other/secret", "secret");
+   Start(root);
+   const auto get = [this](const std::string& target) {
+      return Exchange("GET " + target + " HTTP/1.1\r\nConnection: close\r\n\r\n");
+   };
+   EXPECT_EQ(Response("200 OK", "<service/>"), get("/api/service?wsdl"));
+   EXPECT_EQ(Response("200 OK", "<types/>"), get("/api/a..b.xsd"));
+   EXPECT_EQ(Response("200 OK", ""), get("/api/empty.xsd"));
+   EXPECT_EQ(Response("200 OK", std::string(200'000, 'l')), get("/large.xsd"));
+   const std::string state = get("/service");
+   EXPECT_NE(
+         std::string::npos,
+         state.find("\r\n\r\n<?xml version=\"1.0\" encoding=\"UTF-8\"?><service><instanceId>52 "))
+         << state;
+   for (const char* target : {"/x/service", "/api/service", "/service?x=1", "/x/service?wsdl"}) {
+      EXPECT_EQ(state, get(target)) << target;
+   }
+   for (const char* target : {"/services", "/api", "/", "/api/service.WSDL", "/api/../api/a..b.xsd",
+                              "/api/..", "/%2e%2e/root-other/secret", "/..%5croot-other/secret",
+                              "/.../a", "/../root-other/secret", "/api/a..b.xsd?x"}) {
+      EXPECT_TRUE(get(target).starts_with("HTTP/1.1 404 Not Found")) << target;
+   }
+   EXPECT_TRUE(Exchange("HEAD /large.xsd HTTP/1.1\r\nConnection: close\r\n\r\n")
+                     .starts_with("HTTP/1.1 400 "));
+   _soap->Stop();
+   Start();
+   EXPECT_TRUE(get("/api/a..b.xsd").starts_with("HTTP/1.1 501 Not Implemented"));
+   std::filesystem::remove_all(folder);
+   Ref<SoapSvc> none;
+   try {
+      CreateSoapSvcOnHttp(Service::GetDefaultLoggerSafe(), nullptr, root, none);
+      ADD_FAILURE();
+   } catch (const NotFoundException& exception) {
+      EXPECT_EQ("Tarvex::Soap::CreateSoapSvcOnHttp: wsdlRoot = " + root, exception.what());
+   }
+}
+
+}  // namespace
