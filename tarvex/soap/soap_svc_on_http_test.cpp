@@ -40,7 +40,8 @@ std::string Envelope(const std::string& body) {
    return std::string(kEnvelopeStart) + body + std::string(kEnvelopeEnd);
 }
 
-// The request's action chooses the answer.
+// The request's action chooses the answer. Requests whose client does not wait for it may outlive
+// the test, and so must all that their answers use.
 class SoapOnHttpTest : public HttpServerTest {
 protected:
    SoapOnHttpTest() {
@@ -167,8 +168,8 @@ TEST_F(SoapOnHttpTest, EachWayToAnswerGivesOneEnvelopeAndItsStatus) {
 }
 
 TEST_F(SoapOnHttpTest, ALargeReplyArrivesWhole) {
-   const std::string text(3'000'000, 'x');
-   On("large", [&](SoapRequest*, Reply* reply, Session*) {
+   static const std::string text(3'000'000, 'x');
+   On("large", [](SoapRequest*, Reply* reply, Session*) {
       const Ref<Xml::ElementNode> element = Element("x");
       Ref<Xml::TextNode> content;
       Xml::CreateTextNode(content);
@@ -266,18 +267,18 @@ TEST_F(SoapOnHttpTest, ABodyArrivesWholeHoweverItIsSentAndRead) {
 }
 
 TEST_F(SoapOnHttpTest, SlowClientsLeaveThreadsToOthers) {
-   std::atomic<int> running{0}, most{0};
+   static std::atomic<int> running{0}, most{0};
    On("small", [](SoapRequest* request, Reply* reply, Session*) {
       char buffer[1'000];
       EXPECT_EQ(1'000, request->Read(buffer, sizeof buffer));
       reply->WriteReply(nullptr);
    });
-   On("large", [&](SoapRequest* request, Reply* reply, Session*) {
+   On("large", [](SoapRequest* request, Reply* reply, Session*) {
       const int now = ++running;
       int seen = most;
       while (now > seen && !most.compare_exchange_weak(seen, now)) {
       }
-      const ScopeGuard end([&] { --running; });
+      const ScopeGuard end([] { --running; });
       char buffer[10'000];
       while (request->Read(buffer, sizeof buffer) >= 0) {
       }
@@ -321,20 +322,22 @@ TEST_F(SoapOnHttpTest, SlowClientsLeaveThreadsToOthers) {
 
 TEST_F(SoapOnHttpTest, AClientKeepsItsSessionOnceItHasLoggedIn) {
    _settings->Set("tarvex/soap/maxSessionCount", "1");
-   std::string session;
+   Ref<Session> session;
    On("who", [&](SoapRequest*, Reply* reply, Session* given) {
-      session = given->GetId();
+      session = given;
       reply->WriteReply(nullptr);
    });
    On("login", [&](SoapRequest*, Reply* reply, Session* given) {
-      session = given->GetId();
+      session = given;
       given->SetAuthData(MakeRef<User>().Get());
       reply->WriteReply(nullptr);
    });
    Start();
    EXPECT_EQ(std::string::npos, Call("who").find("Set-Cookie"));
+   // Its request holds the session until shortly after the client has the answer.
+   EXPECT_TRUE(WaitUntil([&] { return !session->HasLease(); }));
    const std::string login = Call("login");
-   const std::string own = session;
+   const Ref<Session> own = session;
    const std::string begin = "\r\nSet-Cookie: ostrel_soap_session=\"";
    const size_t at = login.find(begin);
    ASSERT_NE(std::string::npos, at) << login;
@@ -343,9 +346,9 @@ TEST_F(SoapOnHttpTest, AClientKeepsItsSessionOnceItHasLoggedIn) {
    EXPECT_TRUE(Call("who", cookie).starts_with("HTTP/1.1 200 OK"));
    EXPECT_EQ(own, session);
    // There may be no other one.
-   session.clear();
+   session.Reset();
    EXPECT_TRUE(Call("who").starts_with("HTTP/1.1 503 Service Unavailable"));
-   EXPECT_EQ("", session);
+   EXPECT_FALSE(session);
 }
 
 TEST_F(SoapOnHttpTest, ServesItsStateAndTheFilesOfItsRoot) {
