@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <optional>
 
+#include "soap_service.h"
 #include "tarvex/tarvex.h"
 #include "web_service.h"
 
@@ -37,9 +38,11 @@ int main(int argc, char** argv) {
    Service::SetAppInfo({"Demo", "1.0", 1, 0});
    const std::filesystem::path configuration = argc > 1 ? argv[1] : "demo.xml";
    std::optional<WebService> web;
+   Ref<Soap::SoapSvc> soap;
    try {
       Service::InitApp(configuration);
       web.emplace(configuration.parent_path());
+      soap = StartSoapService(configuration.parent_path());
    } catch (const std::exception& error) {
       // Nothing else may show it: the log may not be set up yet.
       fprintf(stderr, "Cannot start: %s\n", error.what());
@@ -55,5 +58,6 @@ int main(int argc, char** argv) {
    sigwait(&endSignals, &signal);
    LogTo(demoLog, Logger::kInfo, "Ending on signal %1", signal);
    web->Stop();
+   soap->Stop();
    app->Shutdown();
 }

@@ -1,5 +1,7 @@
 #include "web_service.h"
 
+#include "bind_port.h"
+
 using namespace Tarvex;
 using Http::Request;
 using Http::Response;
@@ -152,14 +154,7 @@ WebService::WebService(const std::filesystem::path& folder)
 }
 
 void WebService::Listen(const std::string& address, int32_t port, Ssl::SSLContext* context) {
-   Ref<System::TCPServerSocket> socket;
-   System::GetSystemFactorySafe()->CreateTCPServerSocket(socket);
-   try {
-      socket->Bind(address, port);
-   } catch (const ResourceInUseException&) {
-      throw Exception("Port " + std::to_string(port) + " of " + address +
-                      " is taken. \"http\" in the configuration may name another one.");
-   }
+   const Ref<System::TCPServerSocket> socket = BindPort(address, port, "http");
    Ref<System::ServerSocket> server(socket);
    if (context) {
       context->CreateSSLServerSocket(socket.Get(), server);

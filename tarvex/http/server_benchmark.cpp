@@ -1,6 +1,5 @@
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
-#include <sys/epoll.h>
 
 #include <boost/asio.hpp>
 #include <boost/beast/core.hpp>
@@ -11,7 +10,7 @@
 #include <thread>
 
 #include "tarvex/http/document_handler.h"
-#include "tarvex/testing/http_server.h"
+#include "tarvex/testing/http_load.h"
 
 // Our server with its usual settings, beside one of Boost.Beast with as many I/O threads, and a
 // file beside the plainest way to send one. The same clients ask all of them.
@@ -22,59 +21,7 @@ namespace http = boost::beast::http;
 using boost::asio::ip::tcp;
 
 constexpr int kIoThreads = 2;  // as many as a pool has by default
-constexpr int kConnections = 64;
-constexpr int kRounds = 200;  // of each connection, in one iteration
 constexpr uint64_t kFileSize = 64 << 20;
-
-constexpr std::string_view kRequest =
-      "GET /small HTTP/1.1\r\nHost: 127.0.0.1\r\nUser-Agent: benchmark\r\nAccept: */*\r\n\r\n";
-
-// Half of the connections, each of which asks again once it has its answer.
-void Ask(const std::vector<std::unique_ptr<Client>>& clients, size_t first, size_t answerSize) {
-   const int poll = epoll_create1(0);
-   std::vector<size_t> received(clients.size());
-   std::vector<int> left(clients.size(), kRounds);
-   int open = 0;
-   for (size_t i = first; i < clients.size(); i += 2, ++open) {
-      epoll_event event{EPOLLIN, {.u64 = i}};
-      epoll_ctl(poll, EPOLL_CTL_ADD, clients[i]->GetSocket(), &event);
-      clients[i]->Send(kRequest);
-   }
-   char buffer[4096];
-   while (open > 0) {
-      epoll_event events[kConnections];
-      const int count = epoll_wait(poll, events, kConnections, -1);
-      for (int i = 0; i < count; ++i) {
-         const size_t index = events[i].data.u64;
-         received[index] += read(clients[index]->GetSocket(), buffer, sizeof buffer);
-         if (received[index] < answerSize) {
-            continue;
-         }
-         received[index] = 0;
-         if (--left[index] > 0) {
-            clients[index]->Send(kRequest);
-         } else {
-            --open;
-         }
-      }
-   }
-   close(poll);
-}
-
-void RunRequests(benchmark::State& state, int port) {
-   std::vector<std::unique_ptr<Client>> clients;
-   for (int i = 0; i < kConnections; ++i) {
-      clients.push_back(std::make_unique<Client>(port));
-   }
-   clients[0]->Send(kRequest);
-   const size_t answerSize = clients[0]->ReadUntil("answer").size();
-   for (auto _ : state) {
-      std::thread other([&] { Ask(clients, 1, answerSize); });
-      Ask(clients, 0, answerSize);
-      other.join();
-   }
-   state.SetItemsProcessed(state.iterations() * kConnections * kRounds);
-}
 
 class OurServer : public HttpServerTest {
 public:
