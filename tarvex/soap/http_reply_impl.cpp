@@ -32,6 +32,12 @@ void HttpReplyImpl::Write(const char* data, int32_t length) {
    _response->Write(data, length);
 }
 
+void HttpReplyImpl::Close() {
+   if (!_isSending) {
+      _response->Close();
+   }
+}
+
 void HttpReplyImpl::WriteReply(Xml::Node* body) {
    try {
       const Ref<StringWriter> text = CreateStringWriter();

@@ -14,7 +14,8 @@ public:
          : _response(response), _logger(logger) {}
 
    void Write(const char* data, int32_t length) override;
-   void Close() override { _response->Close(); }
+   // Cuts off a reply that has not been ended.
+   void Close() override;
    // Holds no thread while the client takes its time.
    void WriteReply(Xml::Node* body) override;
    void WriteFault(FaultCode code, const std::string& faultString, const std::string& faultActor,

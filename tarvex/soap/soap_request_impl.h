@@ -18,12 +18,10 @@ struct BodyStart {
 
 class SoapRequestImpl : public ObjectImpl, public virtual SoapRequest {
 public:
-   SoapRequestImpl(Service::Logger* logger, Http::Request* request,
-                   const std::optional<std::string>& soapAction,
+   SoapRequestImpl(Http::Request* request, const std::optional<std::string>& soapAction,
                    const std::optional<std::string>& userAgent,
                    const std::optional<std::string>& client, BodyStart start)
-         : _logger(logger),
-           _request(request),
+         : _request(request),
            _soapAction(soapAction),
            _userAgent(userAgent),
            _client(client),
@@ -42,7 +40,6 @@ private:
    // Takes bytes that were read before.
    int32_t Take(char* buffer, int32_t length);
 
-   const Ref<Service::Logger> _logger;
    const Ref<Http::Request> _request;
    const std::optional<std::string> _soapAction;
    const std::optional<std::string> _userAgent;

@@ -185,9 +185,9 @@ void SoapSvcOnHttpImpl::RequestHandlerImpl::Dispatch(Request* request, Response*
       return;
    }
    const auto reply = MakeRef<HttpReplyImpl>(response, GetLogger());
-   const auto soapRequest = MakeRef<SoapRequestImpl>(
-         GetLogger(), request, GetField(request, "SOAPAction"), GetField(request, "User-Agent"),
-         GetClientKind(request), std::move(start));
+   const auto soapRequest = MakeRef<SoapRequestImpl>(request, GetField(request, "SOAPAction"),
+                                                     GetField(request, "User-Agent"),
+                                                     GetClientKind(request), std::move(start));
    dispatcher->Dispatch(soapRequest.Get(), reply.Get(), session.Get());
 }
 
