@@ -17,12 +17,12 @@ constexpr std::string_view kEnvelopeNamespace = "http://schemas.xmlsoap.org/soap
 
 Xml::XMLParserPool* GetParserPool() {
    // Never released: threads parse until the process ends.
-   static Xml::XMLParserPool* const pool = [] {
+   static const Ref<Xml::XMLParserPool>& pool = *[] {
       auto* const created = new Ref<Xml::XMLParserPool>;
       Xml::CreateXMLParserPool(*created);
-      return created->Get();
+      return created;
    }();
-   return pool;
+   return pool.Get();
 }
 
 void AppendTextElement(Node* parent, std::string_view name, std::string_view text) {

@@ -40,8 +40,8 @@ std::string Envelope(const std::string& body) {
    return std::string(kEnvelopeStart) + body + std::string(kEnvelopeEnd);
 }
 
-// The request's action chooses the answer. Requests whose client does not wait for it may outlive
-// the test, and so must all that their answers use.
+// The request's action chooses the answer. Requests whose clients do not wait for it may outlive
+// the body of the test, and so must all that their answers use.
 class SoapOnHttpTest : public HttpServerTest {
 protected:
    SoapOnHttpTest() {
@@ -52,10 +52,14 @@ protected:
       _sessions = new HttpSessionMap(_pool.Get());
    }
    ~SoapOnHttpTest() override {
-      if (_soap) {
-         _soap->Stop();
-         _soap->Stop();
-         EXPECT_THROW(_soap->Start(), InvalidStateException);
+      _soap->Stop();
+      _soap->Stop();
+      EXPECT_THROW(_soap->Start(), InvalidStateException);
+      EXPECT_TRUE(WaitUntil([&] { return _dispatcher->GetRefCount() == 1; }));
+      std::vector<Ref<Session>> sessions;
+      _pool->GetAllSessions(sessions);
+      for (const Ref<Session>& session : sessions) {
+         _pool->UnregisterSession(session->GetId());
       }
    }
 
