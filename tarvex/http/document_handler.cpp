@@ -208,6 +208,10 @@ void DocumentHandler::Serve(Request* request, Response* response, const char* me
          return;
       }
    }
+   if (status.type != Platform::FileType::kRegular) {
+      Refuse(response, method, target);  // to open a pipe would wait for its other end
+      return;
+   }
    response->SetContentType(GetMimeType(std::string(GetExtension(path))), "");
    if (request->GetMethod() == HTTP_METHOD_HEAD || status.size == 0) {
       response->SetContentLength(static_cast<int64_t>(status.size));

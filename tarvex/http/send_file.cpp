@@ -11,7 +11,8 @@ namespace Tarvex::Http {
 
 namespace {
 
-constexpr uint64_t kPieceSize = 262'144;
+// Each client that takes its time holds one.
+constexpr uint64_t kPieceSize = 65'536;
 
 class FileSender : public ObjectImpl {
 public:
