@@ -9,6 +9,7 @@
 #include "tarvex/authorize/authorize_manager.h"
 #include "tarvex/authorize/host_interfaces.h"
 #include "tarvex/authorize/user_directory.h"
+#include "tarvex/authorize/user_directory_windows.h"
 #include "tarvex/channel/channel.h"
 #include "tarvex/channel/channel_manager.h"
 #include "tarvex/config/config_factory.h"

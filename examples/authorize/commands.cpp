@@ -211,7 +211,11 @@ std::string Commands::Validate(const Words&) {
 
 std::string Commands::Search(const Words& words) {
    std::list<Ref<UserResult>> results;
-   _directory->SearchUsers({}, words[1], {}, {}, false, true, true, 100, 30, &results);
+   // This machine's accounts, and those of the domain that it belongs to.
+   std::set<std::string> domains{"", _directory->GetLocalDomain()};
+   for (const std::string& domain : domains) {
+      _directory->SearchUsers(domain, words[1], {}, {}, false, true, true, 100, 30, &results);
+   }
    std::string text;
    for (const Ref<UserResult>& result : results) {
       text += (text.empty() ? "" : ", ") + result->principal + (result->isGroup ? " (group)" : "");

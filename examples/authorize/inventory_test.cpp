@@ -5,7 +5,6 @@
 
 #include <filesystem>
 
-#include "account_directory.h"
 #include "commands.h"
 
 namespace {
@@ -16,9 +15,11 @@ protected:
    ~InventoryTest() override { std::filesystem::remove_all(_folder); }
 
    std::string File() const { return _folder + "/inventory.db"; }
-   std::unique_ptr<Commands> Start() const {
-      return std::make_unique<Commands>(Tarvex::MakeRef<Inventory>(File()),
-                                        Tarvex::MakeRef<AccountDirectory>());
+   std::unique_ptr<Commands> Start() const { return Start(Tarvex::MakeRef<Inventory>(File())); }
+   static std::unique_ptr<Commands> Start(Ref<Inventory> inventory) {
+      const auto directory = Tarvex::MakeRef<Tarvex::Authorize::UserDirectoryWindows>();
+      EXPECT_TRUE(directory->Init(false, false, "", ""));
+      return std::make_unique<Commands>(std::move(inventory), directory);
    }
 
    std::string _folder = testing::TempDir() + "inventory.XXXXXX";
@@ -35,10 +36,12 @@ void Expect(Commands& commands, const Dialogue& dialogue) {
 }  // namespace
 
 TEST_F(InventoryTest, AnswersFromItsFileAfterARestart) {
-   const Dialogue rights{
-         {"connect s daemon", "welcome daemon"},   {"check s web Service.Restart", "yes"},
-         {"check s mail Service.Restart", "no"},   {"check s mail System.View", "no"},
-         {"check s inventory System.View", "yes"}, {"roles web", "daemon Operator+, root Admin+"}};
+   const Dialogue rights{{"connect s daemon", "welcome daemon"},
+                         {"check s web Service.Restart", "yes"},
+                         {"check s mail Service.Restart", "no"},
+                         {"check s mail System.View", "no"},
+                         {"check s inventory System.View", "yes"},
+                         {"roles web", "daemon Operator+, sudo (group) Admin+"}};
    auto commands = Start();
    Expect(*commands, {{"connect s daemon", "welcome daemon"},
                       {"check s web Service.Restart", "no"},
@@ -52,7 +55,7 @@ TEST_F(InventoryTest, AnswersFromItsFileAfterARestart) {
                       {"check s web Service.Restart", "yes"},
                       {"revoke rack1 daemon", "revoked"},
                       {"check s web Service.Restart", "no"},
-                      {"revoke inventory root", "refused: nobody else may do everything"},
+                      {"revoke inventory sudo", "refused: nobody else may do everything"},
                       {"disconnect s", "goodbye"},
                       {"check s web Service.Restart", "refused: no session s"}});
 }
@@ -64,7 +67,7 @@ TEST_F(InventoryTest, GivesTheRightsOfGroups) {
                       {"check s web Service.Restart", "no"},
                       {"connect n nobody", "welcome nobody"},
                       {"check n web Service.Restart", "yes"},
-                      {"roles services", "nogroup (group) Operator+, root Admin+"}});
+                      {"roles services", "nogroup (group) Operator+, sudo (group) Admin+"}});
 }
 
 TEST_F(InventoryTest, RefusesChangesAndKeepsAnsweringWhileTheFileIsLocked) {

@@ -9,7 +9,6 @@
 
 #include <iostream>
 
-#include "account_directory.h"
 #include "commands.h"
 
 int main(int argc, char** argv) {
@@ -19,7 +18,8 @@ int main(int argc, char** argv) {
    }
    Tarvex::Service::GetDefaultLoggerSafe()->SetLevel(Tarvex::Service::Logger::kNone);
    try {
-      const auto directory = Tarvex::MakeRef<AccountDirectory>();
+      const auto directory = Tarvex::MakeRef<Tarvex::Authorize::UserDirectoryWindows>();
+      directory->Init(false, false, "", "");
       Commands commands(Tarvex::MakeRef<Inventory>(argv[1]), directory);
       for (std::string line; std::getline(std::cin, line);) {
          std::cout << commands.Run(line) << std::endl;

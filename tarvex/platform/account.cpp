@@ -13,6 +13,7 @@
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/host.h"
 #include "tarvex/platform/mutex.h"
+#include "tarvex/platform/pam.h"
 
 namespace Tarvex::Platform {
 
@@ -42,6 +43,7 @@ struct ShadowEntry {
    ~ShadowEntry() { explicit_bzero(hash.data(), hash.size()); }
    bool IsUsable() const { return !hash.empty() && hash[0] != '!' && hash[0] != '*'; }
 
+   bool isListed = false;
    std::string hash;
    long changed = -1;
    long longestAge = -1;
@@ -60,15 +62,14 @@ int32_t ReadEntry(const std::string& path, const std::string& account, ShadowEnt
    setvbuf(file.get(), fileBuffer.bytes.data(), _IOFBF, fileBuffer.bytes.size());
    spwd record;
    spwd* found;
-   bool known = false;
-   while (!(known && (entry.IsUsable() || other.IsUsable())) &&
+   while (!(entry.isListed && (entry.IsUsable() || other.IsUsable())) &&
           fgetspent_r(file.get(), &record, buffer.bytes.data(), buffer.bytes.size(), &found) == 0) {
       if (account != record.sp_namp) {
          if (!other.IsUsable()) {
             other.hash = record.sp_pwdp;
          }
-      } else if (!known) {
-         known = true;
+      } else if (!entry.isListed) {
+         entry.isListed = true;
          entry.hash = record.sp_pwdp;
          entry.changed = record.sp_lstchg;
          entry.longestAge = record.sp_max;
@@ -94,20 +95,12 @@ bool Matches(const char* password, const std::string& hash) {
    return equal;
 }
 
-}  // namespace
-
-void SetAuthenticator(Authenticator authenticator) {
-   const MutexLock lock(authenticatorMutex);
-   ReplacedAuthenticator().swap(authenticator);
-}
-
-int32_t CheckShadowFile(const std::string& path, const LogonRequest& request) {
-   if (!IsThisMachine(request.domain)) {
-      return kErrorLogonFailure;
-   }
+// As CheckShadowFile does; `isListed` says whether the file has the account.
+int32_t CheckShadow(const std::string& path, const LogonRequest& request, bool& isListed) {
    ShadowEntry entry;
    ShadowEntry other;
    const int32_t error = ReadEntry(path, request.account, entry, other);
+   isListed = entry.isListed;
    if (error != kErrorNone) {
       return error;
    }
@@ -128,23 +121,63 @@ int32_t CheckShadowFile(const std::string& path, const LogonRequest& request) {
    return entry.changed == 0 || tooOld ? kErrorPasswordMustChange : kErrorNone;
 }
 
+// Directory services name the accounts of other domains so.
+std::string GetSystemName(const LogonRequest& request) {
+   return IsThisMachine(request.domain) ? request.account : request.domain + '\\' + request.account;
+}
+
+bool IsLocalUser(const std::string& name) {
+   bool found = false;
+   return !ListLocalUsers([&](const Account& user) { return !(found = user.name == name); }) ||
+          found;
+}
+
+// Accounts of this machine are in its shadow file; the system's modules know all others.
+int32_t CheckSystemAccount(const LogonRequest& request) {
+   if (IsThisMachine(request.domain)) {
+      bool isListed = false;
+      const int32_t error = CheckShadow(kShadowFile, request, isListed);
+      // Other users than root can't read the file.
+      if (isListed || (error != kErrorLogonFailure && IsLocalUser(request.account))) {
+         return error;
+      }
+   }
+   Account account;
+   Account same;
+   if (!FindUser(GetSystemName(request), account) || !FindUser(account.name, same)) {
+      return GetLastError() == kErrorNoneMapped ? int32_t{kErrorLogonFailure} : GetLastError();
+   }
+   // Where a domain ignores case, its "ALICE" must not log on with the local alice's password.
+   return same.id == account.id ? CheckWithPam(account.name, request.password)
+                                : int32_t{kErrorLogonFailure};
+}
+
+}  // namespace
+
+void SetAuthenticator(Authenticator authenticator) {
+   const MutexLock lock(authenticatorMutex);
+   ReplacedAuthenticator().swap(authenticator);
+}
+
+int32_t CheckShadowFile(const std::string& path, const LogonRequest& request) {
+   bool isListed;
+   return IsThisMachine(request.domain) ? CheckShadow(path, request, isListed)
+                                        : int32_t{kErrorLogonFailure};
+}
+
 std::unique_ptr<Identity> LogOn(const LogonRequest& request) {
    Authenticator authenticator;
    {
       const MutexLock lock(authenticatorMutex);
       authenticator = ReplacedAuthenticator();
    }
-   const int32_t error =
-         authenticator ? authenticator(request) : CheckShadowFile(kShadowFile, request);
+   const int32_t error = authenticator ? authenticator(request) : CheckSystemAccount(request);
    if (error != kErrorNone) {
       Fail(error);
       return nullptr;
    }
-   // Directory services name the accounts of other domains so.
-   const std::string name =
-         IsThisMachine(request.domain) ? request.account : request.domain + '\\' + request.account;
    auto identity = std::make_unique<Identity>();
-   return FindAccount(name, *identity) ? std::move(identity) : nullptr;
+   return FindAccount(GetSystemName(request), *identity) ? std::move(identity) : nullptr;
 }
 
 }  // namespace Tarvex::Platform

@@ -26,7 +26,8 @@ struct LogonRequest {
 // not check passwords. Any thread may call.
 using Authenticator = std::function<int32_t(const LogonRequest& request)>;
 
-// Replaces CheckShadowFile on the system's shadow file. Empty: back to that.
+// Replaces the system's way: its shadow file for the accounts of this machine, and for all others
+// the modules of PAM, where the service is called "tarvex". Empty: back to that.
 TARVEX_API void SetAuthenticator(Authenticator authenticator);
 
 // Checks accounts of this machine against a file in the form of /etc/shadow. An account without a

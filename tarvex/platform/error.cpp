@@ -56,6 +56,8 @@ constexpr ErrorName kTexts[] = {
       {kErrorAccountExpired, "The account has expired."},
       {kErrorNotEnoughQuota, "The quota does not allow this operation."},
       {kErrorPasswordMustChange, "The password must be changed first."},
+      {kErrorServerDown, "The directory server does not answer."},
+      {kErrorLocalError, "An error occurred on this side of the directory service."},
       {kErrorSocketInterrupted, "A blocking operation was interrupted."},
       {kErrorSocketAccess, "The socket may not be used in this way."},
       {kErrorSocketInvalidArgument, "An invalid argument was supplied to a socket."},

@@ -52,6 +52,8 @@ enum Error : int32_t {
    kErrorAccountExpired = 1793,
    kErrorNotEnoughQuota = 1816,
    kErrorPasswordMustChange = 1907,
+   kErrorServerDown = 8250,
+   kErrorLocalError = 8251,
    kErrorSocketInterrupted = 10004,
    kErrorSocketAccess = 10013,
    kErrorSocketInvalidArgument = 10022,

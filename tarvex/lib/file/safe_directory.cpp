@@ -30,13 +30,13 @@ bool W32Util_GetLocalAdminGroupSid(char** sid) {
 }
 
 bool W32Util_GetOstrelGroupSid(char** sid) {
-   uint32_t group = 0;
+   Account group;
    *sid = nullptr;
    if (!FindGroup(kMakerGroup, group)) {
       Log("%s: LookupAccountNameW: %d\n", __func__, GetLastError());
       return false;
    }
-   *sid = NewText("S-1-22-2-" + std::to_string(group));
+   *sid = NewText("S-1-22-2-" + std::to_string(group.id));
    return true;
 }
 
@@ -48,7 +48,7 @@ bool W32Util_IsAdminOrInOstrelGroup(const Identity* token, bool, char** error, b
    }
    *error = nullptr;
    *member = token->IsAdministrator();
-   uint32_t group = 0;
+   Account group;
    if (*member) {
       return true;
    }
@@ -57,7 +57,7 @@ bool W32Util_IsAdminOrInOstrelGroup(const Identity* token, bool, char** error, b
                        '\n');
       return false;
    }
-   *member = token->IsMember(group);
+   *member = token->IsMember(group.id);
    return true;
 }
 
