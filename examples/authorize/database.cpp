@@ -47,9 +47,9 @@ std::string Database::Rows::Text(int column) const {
 
 Database::Database(const std::string& path) {
    sqlite3* connection = nullptr;
-   const int result = sqlite3_open_v2(
-         path.c_str(), &connection,
-         SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_FULLMUTEX, nullptr);
+   const int result =
+         sqlite3_open_v2(path.c_str(), &connection,
+                         SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr);
    _connection.reset(connection);
    if (result != SQLITE_OK) {
       Fail(connection);

@@ -7,7 +7,8 @@
 #include <string>
 #include <variant>
 
-// An SQLite file. Any thread may use it.
+// A connection to an SQLite file. One thread at a time may use it: what another one changed would
+// end up in the same transaction.
 class Database {
 public:
    using Value = std::variant<int64_t, std::string>;

@@ -45,7 +45,7 @@ private:
 
 }  // namespace
 
-Inventory::Inventory(const std::string& path) : _file(path) {
+Inventory::Inventory(const std::string& path) : _file(path), _treeFile(path) {
    if (!_file.Query("SELECT 1 FROM sqlite_schema").Next()) {
       _file.Run("BEGIN IMMEDIATE");
       _file.Run(kSchema);
@@ -82,15 +82,21 @@ std::vector<std::string> Inventory::GetWayUp(std::string id) const {
    return way;
 }
 
+bool Inventory::CanMove(const std::string& entity, const std::string& parent) const {
+   const std::lock_guard lock(_mutex);
+   const std::vector<std::string> way = GetWayUp(parent);
+   return entity != _root && _tree.contains(entity) && _tree.contains(parent) &&
+          std::find(way.begin(), way.end(), entity) == way.end();
+}
+
 bool Inventory::Move(const std::string& entity, const std::string& parent) {
    {
-      const std::lock_guard lock(_mutex);
-      const std::vector<std::string> way = GetWayUp(parent);
-      if (entity == _root || !_tree.contains(entity) || !_tree.contains(parent) ||
-          std::find(way.begin(), way.end(), entity) != way.end() ||
-          !_file.Change("UPDATE entity SET parent = ? WHERE id = ?", {parent, entity})) {
+      const std::lock_guard moving(_moving);
+      if (!CanMove(entity, parent) ||
+          !_treeFile.Change("UPDATE entity SET parent = ? WHERE id = ?", {parent, entity})) {
          return false;
       }
+      const std::lock_guard lock(_mutex);
       _tree[entity].parent = parent;
    }
    Ref<AuthorizeManager> manager;

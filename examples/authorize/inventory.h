@@ -76,12 +76,15 @@ private:
 
    bool StoreRolePrivileges(int32_t role, const Texts& privilegeIds);
    bool BookId(const char* sql, int32_t& id);
+   bool CanMove(const std::string& entity, const std::string& parent) const;
    // From an entity to the root. Both need the mutex.
    std::vector<std::string> GetWayUp(std::string id) const;
    void LoadTree();
 
-   Database _file;
-   mutable std::mutex _mutex;
+   Database _file;  // the manager's, which changes rights under its own lock
+   std::mutex _moving;
+   Database _treeFile;                  // guarded by _moving
+   mutable std::mutex _mutex;           // never held while the file may make us wait
    std::map<std::string, Place> _tree;  // guarded by the mutex
    std::string _root;
    int32_t _nextEphemeralRole = 1'000'000;

@@ -86,6 +86,22 @@ TEST_F(InventoryTest, RefusesChangesAndKeepsAnsweringWhileTheFileIsLocked) {
           {{"grant mail daemon NoAccess", "granted"}, {"check s mail Service.Restart", "no"}});
 }
 
+// Others change the tree while the manager changes rights.
+TEST_F(InventoryTest, KeepsAMoveWhenAChangeOfRightsIsUndone) {
+   const auto inventory = Tarvex::MakeRef<Inventory>(File());
+   const auto commands = Start(inventory);
+   ASSERT_TRUE(inventory->BeginTransaction());
+   const bool moved = inventory->Move("web", "machines");
+   ASSERT_TRUE(inventory->AbortTransaction());
+   {
+      Database file(File());
+      auto stored = file.Query("SELECT parent FROM entity WHERE id = 'web'");
+      ASSERT_TRUE(stored.Next());
+      EXPECT_EQ(stored.Text(0), moved ? "machines" : "services");
+   }
+   EXPECT_TRUE(inventory->Move("web", "machines"));
+}
+
 TEST_F(InventoryTest, DropsWhatSomebodySpoiled) {
    Start();
    Database(File()).Run(R"(
