@@ -23,6 +23,10 @@ void BuildFaultNode(FaultCode code, const std::string& faultString, const std::s
                     Xml::Node* detail, Ref<Xml::Node>& fault);
 void BuildFaultDetailNode(Ref<Xml::ElementNode>& detail);
 
+inline void WriteText(Writer* writer, std::string_view text) {
+   writer->Write(text.data(), static_cast<int32_t>(text.size()));
+}
+
 // Writes the node, which may be null, and its next siblings.
 void WriteBodyNodes(Xml::Node* first, Writer* writer, Service::Logger* logger);
 

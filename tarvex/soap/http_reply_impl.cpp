@@ -11,10 +11,6 @@ using Service::LogTo;
 
 namespace {
 
-void WriteText(Writer* writer, std::string_view text) {
-   writer->Write(text.data(), static_cast<int32_t>(text.size()));
-}
-
 void LogFailure(Logger* logger, const Exception& exception) {
    LogTo(logger, Logger::kVerbose, "Failed to write reply to connection; %1", &exception);
 }

@@ -49,6 +49,15 @@ std::string GetClientKind(Request* request) {
    return request->GetCookie(kClientCookie, cookie) ? cookie->GetValue() : "";
 }
 
+Ref<SoapSvc> MakeSoapSvcOnHttp(Logger* logger, Http::HttpSvc* httpSvc,
+                               const std::string& wsdlRoot) {
+   SoapSvcSurroundings surroundings{nullptr, &Http::GetHttpSessionMap(), GetThreadTurns()};
+   if (Service::App* const app = Service::GetApp(); app && app->GetConfig()) {
+      app->GetConfig()->GetRootView(surroundings.settings);
+   }
+   return MakeRef<SoapSvcOnHttpImpl>(logger, httpSvc, wsdlRoot, surroundings);
+}
+
 }  // namespace
 
 // --- The service ---
@@ -155,8 +164,9 @@ void SoapSvcOnHttpImpl::RequestHandlerImpl::HandlePost(Request* request, Respons
 
 void SoapSvcOnHttpImpl::RequestHandlerImpl::Serve(Request* request, Response* response,
                                                   BodyStart start) {
+   const auto reply = MakeRef<HttpReplyImpl>(response, GetLogger());
    try {
-      Dispatch(request, response, std::move(start));
+      Dispatch(request, response, reply.Get(), std::move(start));
       return;
    } catch (const Exception& exception) {
       LogTo(GetLogger(), Logger::kError, "Exception while dispatching SOAP request: %1",
@@ -167,11 +177,11 @@ void SoapSvcOnHttpImpl::RequestHandlerImpl::Serve(Request* request, Response* re
    } catch (...) {
       LogTo(GetLogger(), Logger::kError, "Unknown exception while dispatching SOAP request");
    }
-   response->Close();
+   reply->Close();
 }
 
 void SoapSvcOnHttpImpl::RequestHandlerImpl::Dispatch(Request* request, Response* response,
-                                                     BodyStart start) {
+                                                     Reply* reply, BodyStart start) {
    const Ref<SoapDispatcher> dispatcher = GetDispatcher();
    if (!dispatcher) {
       LogTo(GetLogger(), Logger::kError, "No dispatcher has been set");
@@ -184,11 +194,10 @@ void SoapSvcOnHttpImpl::RequestHandlerImpl::Dispatch(Request* request, Response*
       response->SendStatus(Http::ResponseCode::ServiceUnavailable);
       return;
    }
-   const auto reply = MakeRef<HttpReplyImpl>(response, GetLogger());
    const auto soapRequest = MakeRef<SoapRequestImpl>(request, GetField(request, "SOAPAction"),
                                                      GetField(request, "User-Agent"),
                                                      GetClientKind(request), std::move(start));
-   dispatcher->Dispatch(soapRequest.Get(), reply.Get(), session.Get());
+   dispatcher->Dispatch(soapRequest.Get(), reply, session.Get());
 }
 
 void SoapSvcOnHttpImpl::RequestHandlerImpl::HandleGet(Request* request, Response* response) {
@@ -244,15 +253,6 @@ bool SoapSvcOnHttpImpl::RequestHandlerImpl::HandleServiceStateRequest(Request* r
 }
 
 // --- The factories ---
-
-static Ref<SoapSvc> MakeSoapSvcOnHttp(Logger* logger, Http::HttpSvc* httpSvc,
-                                      const std::string& wsdlRoot) {
-   SoapSvcSurroundings surroundings{nullptr, &Http::GetHttpSessionMap(), GetThreadTurns()};
-   if (Service::App* const app = Service::GetApp(); app && app->GetConfig()) {
-      app->GetConfig()->GetRootView(surroundings.settings);
-   }
-   return MakeRef<SoapSvcOnHttpImpl>(logger, httpSvc, wsdlRoot, surroundings);
-}
 
 void CreateSoapSvcOnHttp(Logger* logger, Http::HttpSvc* httpSvc, Ref<SoapSvc>& out) {
    out = MakeSoapSvcOnHttp(logger, httpSvc, "");

@@ -57,9 +57,9 @@ public:
 private:
    Ref<SoapDispatcher> GetDispatcher();
    void SetResponseFields(Http::Request* request, Http::Response* response);
-   // Hands the request to the dispatcher, and closes its connection when that fails.
+   // Hands the request to the dispatcher, and cuts the reply off when that fails.
    void Serve(Http::Request* request, Http::Response* response, BodyStart start);
-   void Dispatch(Http::Request* request, Http::Response* response, BodyStart start);
+   void Dispatch(Http::Request* request, Http::Response* response, Reply* reply, BodyStart start);
    bool HandleServiceStateRequest(Http::Request* request, Http::Response* response);
    // The path of the file that a target asks for; empty when there is none.
    std::string FindFile(const std::string& target) const;

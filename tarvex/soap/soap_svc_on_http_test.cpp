@@ -182,7 +182,7 @@ TEST_F(SoapOnHttpTest, ALargeReplyArrivesWhole) {
       reply->WriteReply(element.Get());
       EXPECT_THROW(reply->FlushResponse(), IOException);
       EXPECT_THROW(reply->ResetFault(), IOException);
-      reply->Close();
+      throw 1;
    });
    Start();
    // While others, more than there are threads, do not take theirs.

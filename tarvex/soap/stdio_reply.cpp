@@ -17,10 +17,6 @@ Ref<Writer> OpenOutput() {
    return writer;
 }
 
-void WriteText(Writer* writer, std::string_view text) {
-   writer->Write(text.data(), static_cast<int32_t>(text.size()));
-}
-
 }  // namespace
 
 StdioReply::StdioReply(Logger* logger) : _logger(logger) {
