@@ -94,7 +94,7 @@ TEST_F(DomainDirectory, KnowsItsDomainsForAWhileWhenTheServerIsDown) {
    {
       const Slapd server(_folder, Entries());
       server.BecomeTheMachinesOwn();
-      ASSERT_TRUE(_directory->Init(false, false, Slapd::kUser, Slapd::kPassword));
+      ASSERT_TRUE(_directory->Init(false, false, "", ""));
       _directory->ListDomains(domains);
       EXPECT_EQ(domains, std::list<std::string>({"PARTNER", "CORP"}));
    }

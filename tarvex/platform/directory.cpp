@@ -223,6 +223,8 @@ bool DirectoryConnection::Search(const DirectorySearch& search,
                return true;
             }
             deadline = steady_clock::now() + _patience;
+         } else if (steady_clock::now() >= deadline) {
+            return Succeeds(LDAP_TIMEOUT, failure);  // referrals are no answer
          }
       }
       // A server may need more time and send empty pages meanwhile, but not for ever.

@@ -140,7 +140,7 @@ int32_t SessionMixin::GetAuthData(Ref<SessionAuthData>& data) {
       found = _values.authData;
       generation = _values.authGeneration;
    }
-   data = found;
+   data = std::move(found);
    return generation;
 }
 
