@@ -99,12 +99,16 @@ void ADS_Log(const char* format, ...) {
 }
 
 void ADS_LogVerbose(const char* format, ...) {
-   if (GetState().verbose) {
-      va_list arguments;
-      va_start(arguments, format);
-      LogText(format, arguments);
-      va_end(arguments);
+   {
+      const Platform::MutexLock lock(stateMutex);
+      if (!LockedState().verbose) {
+         return;
+      }
    }
+   va_list arguments;
+   va_start(arguments, format);
+   LogText(format, arguments);
+   va_end(arguments);
 }
 
 // --- This machine ---
