@@ -1,5 +1,7 @@
 #include "tarvex/http/http_session.h"
 
+#include <thread>
+
 #include "tarvex/http/http_session_map.h"
 #include "tarvex/http/uri.h"
 #include "tarvex/session/session_impl.h"
@@ -109,6 +111,32 @@ TEST_F(HttpSessionTest, EachLoginGivesANewCookieAndEndsTheOldOne) {
    std::string chosen(40, 'a');
    EXPECT_EQ("stale", Visit("/login", chosen));
    EXPECT_NE(std::string(40, 'a'), chosen);
+}
+
+// The cookie goes to the latest response, whose head may be on its way already.
+TEST_F(HttpSessionTest, ALoginMayMeetTheAnswerToAnotherRequest) {
+   std::string cookie;
+   Visit("/login", cookie);
+   Ref<HttpSession> record;
+   Ref<Session> session;
+   ASSERT_TRUE(_map->FindHttpSession(cookie, nullptr, record) && record->LookupAppSession(session));
+   On("/same", [&](Request*, Response* response) {
+      Ref<SessionObject> object;
+      session->LookupObject(kHttpSessionKey, object);
+      dynamic_cast<HttpSessionObj&>(*object).SetResponse(response);
+      response->SendStatus(ResponseCode::Ok);
+   });
+   std::atomic<bool> isDone{false};
+   std::thread logins([&] {
+      while (!isDone) {
+         session->SetAuthData(MakeRef<User>().Get());
+      }
+   });
+   for (int i = 0; i < 100; ++i) {
+      EXPECT_TRUE(Exchange("GET /same HTTP/1.1\r\n\r\n").starts_with("HTTP/1.1 200 OK\r\n"));
+   }
+   isDone = true;
+   logins.join();
 }
 
 TEST_F(HttpSessionTest, ARequestShowsTheTokenOfItsSession) {
