@@ -118,6 +118,7 @@ int main(int argc, char** argv) {
       Service::CreateScratchConfig(config);
       config->GetRootView(settings);
       settings->Set("log/level", "warning");
+      settings->Set("log/outputToFiles", false);
       settings->Set("log/outputToConsole", serves);  // answers go there
       Service::InitApp(config.Get());
       if (serves) {

@@ -207,6 +207,7 @@ int main(int argc, char** argv) {
       Service::CreateScratchConfig(config);
       config->GetRootView(settings);
       settings->Set("log/level", "warning");
+      settings->Set("log/outputToFiles", false);
       Service::InitApp(config.Get());
       Ssl::InitSSL("");
       if (serves) {

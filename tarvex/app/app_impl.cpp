@@ -5,6 +5,7 @@
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/host/product_state.h"
 #include "tarvex/logging/log_exception.h"
+#include "tarvex/logging/log_set_up.h"
 #include "tarvex/system/file.h"
 #include "tarvex/xml/parser.h"
 
@@ -22,20 +23,6 @@ AppInfo GetProductInfo() {
            static_cast<int32_t>(ProductState_GetProduct())};
 }
 
-void InitWithPlugins(Config* config) {
-   App* app = GetApp();
-   try {
-      app->Init(config);
-      app->LoadPlugins();
-      app->InitPlugins();
-      app->StartPlugins();
-   } catch (...) {
-      // The host can show it, but those who look for the reason later have only the log.
-      LogCurrentException("The start of the application");
-      throw;
-   }
-}
-
 // There is no log yet to tell which file it is about.
 void LoadConfig(Config* config, const std::string& path) {
    try {
@@ -45,6 +32,27 @@ void LoadConfig(Config* config, const std::string& path) {
                                    error.GetLine());
    } catch (const FileFormatException& error) {
       throw FileFormatException(path + ": " + error.what());
+   }
+}
+
+void InitWithPlugins(Config* config) {
+   App* app = GetApp();
+   app->Init(config);
+   app->LoadPlugins();
+   app->InitPlugins();
+   app->StartPlugins();
+}
+
+// The host can show why its start has failed, but those who look for the reason later have only the
+// log.
+template <typename Steps>
+void LogFailure(Steps steps) {
+   try {
+      steps();
+   } catch (...) {
+      LogCurrentException("The start of the application");
+      LogToErrorOutput();
+      throw;
    }
 }
 
@@ -79,7 +87,7 @@ void InitApp() {
 
 void InitApp(Config* config) {
    CreateApp();
-   InitWithPlugins(config);
+   LogFailure([&] { InitWithPlugins(config); });
 }
 
 void InitApp(const std::string& configFile) {
@@ -101,8 +109,10 @@ void InitApp(Config* defaults, const std::string& configFile) {
       defaults->GetRootView(root);
       SetConfigDefaults(config.Get(), root.Get());
    }
-   LoadConfig(config.Get(), file->GetPath());
-   InitWithPlugins(config.Get());
+   LogFailure([&] {
+      LoadConfig(config.Get(), file->GetPath());
+      InitWithPlugins(config.Get());
+   });
 }
 
 void InitApp(const std::string& configFile, const std::string& logDirectory,

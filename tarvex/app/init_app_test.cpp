@@ -175,6 +175,8 @@ TEST_F(AppTest, FailsWithTheReason) {
       const char* reason;
    } cases[] = {
          {"", "<rolloverFailureAction>Abort</rolloverFailureAction>", "Invalid failure action"},
+         {"", "<rolloverFailureAction>Abort</rolloverFailureAction>",
+          "The setting log/rolloverFailureAction is 'Abort'"},
          {"<plugins><a><requires>b</requires></a><b><requires>a</requires></b></plugins>", "",
           "Cyclic plugin dependency detected."},
          {"<plugins><a><requires>x</requires></a></plugins>", "", "Missing required plugin."},
@@ -202,6 +204,19 @@ TEST_F(AppTest, FailsWithTheReason) {
       EXPECT_NE(Output().find(item.reason), std::string::npos) << item.reason << "\n" << Output();
       std::filesystem::remove(_folder + "/output");
    }
+}
+
+TEST_F(AppTest, NamesSettingsThatDoNotWork) {
+   const std::string config = _folder + "/config.xml";
+   std::ofstream(config) << "<config><log><name>server</name></log><level><logName>Chatty</logName>"
+                            "<logLevel>loud</logLevel></level></config>";
+   EXPECT_EQ(Run([&] {
+                InitApp(config);
+                GetApp()->Shutdown();
+             }),
+             0);
+   EXPECT_EQ(CountOf(Output(), "log/directory is not set"), 1) << Output();
+   EXPECT_EQ(CountOf(Output(), "level/logLevel of 'Chatty' is no log level: 'loud'"), 1);
 }
 
 TEST_F(AppTest, SaysWhyThereIsNoLog) {

@@ -66,6 +66,10 @@ void LogManagerImpl::Configure(Config* config) {
       if (root->Get(node + "/logName", name) && root->Get(node + "/logLevel", level)) {
          bool prefix = false;
          root->Get(node + "/prefix", prefix);
+         if (Logger::LogLevel known; !GetLogLevelByName(level, known)) {
+            LogDefault(Logger::kWarning, "The setting %1/logLevel of '%2' is no log level: '%3'",
+                       node, name, level);
+         }
          SetLogLevel(name, level, prefix);
       }
    }

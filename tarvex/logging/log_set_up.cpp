@@ -19,6 +19,9 @@ namespace {
 
 constexpr int32_t kDefaultFileSize = 10'485'760;
 
+// Of the default logger, for what is logged before there are others.
+constexpr char kEarlyWriter[] = "EarlyInit";
+
 struct FileLog {
    std::string directory = {};
    std::string name = {};
@@ -39,6 +42,8 @@ LogFailureAction ParseFailureAction(const std::string& text) {
    if (text == "abort") {
       return LogFailureAction::kAbort;
    }
+   LogDefault(Logger::kError,
+              "The setting log/rolloverFailureAction is '%1', not continue, break or abort", text);
    throw InvalidArgumentException("Invalid failure action");
 }
 
@@ -95,9 +100,18 @@ private:
       const bool isNamed = Read("log/name", _name);
       Read("log/useOldLogPrefix", useOldPrefix);
       if (isNamed && !useOldPrefix) {
-         SetLogComponentName(_name);
+         SetComponentName();
       }
       SetUseOldLogPrefix(useOldPrefix);
+   }
+
+   void SetComponentName() {
+      try {
+         SetLogComponentName(_name);
+      } catch (const Exception&) {
+         LogTo(_logger, Logger::kError, "The setting log/name is '%1'", _name);
+         throw;
+      }
    }
 
    void AddMainLog() {
@@ -109,7 +123,10 @@ private:
       Read("log/fileLevel", log.level);
       Read("log/fileMode", log.fileMode);
       CheckFileSize("maxFileSize", log.maxFileSize);
-      if (toFiles) {
+      if (toFiles && (_directory.empty() || _name.empty())) {
+         AppendToString(_errors, "\n%1 is not set: there will be no log files",
+                        _directory.empty() ? "log/directory" : "log/name");
+      } else if (toFiles) {
          AddFileLog("file", log);
       }
    }
@@ -153,7 +170,7 @@ private:
       _root->Get(key + "/maxFileSize", log.maxFileSize);
       CheckFileSize("altMaxFileSize", log.maxFileSize);
       _root->Get(key + "/maxFileNum", log.maxFileNum);
-      _root->Get(log.levelKey, log.level);
+      _root->Get(key + "/fileLevel", log.level);
       std::string name = log.level;
       _root->Get(key + "/name", name);
       _root->Get(key + "/fileMode", log.fileMode);
@@ -219,7 +236,7 @@ private:
       output->Lock();
       const ScopeGuard unlock([output] { output->Unlock(); });
       Ref<LogWriter> early;
-      const bool hasEarly = output->RemoveLogWriter("EarlyInit", early);
+      const bool hasEarly = output->RemoveLogWriter(kEarlyWriter, early);
       for (const auto& [name, writer] : _writers) {
          try {
             output->AddLogWriter(name, writer.Get());
@@ -271,6 +288,20 @@ private:
 
 void SetUpLogging(Config* config) {
    LogSetUp(config).Run();
+}
+
+void LogToErrorOutput() {
+   LogOutput* const output = GetDefaultLoggerSafe()->GetLogOutput();
+   output->Lock();
+   const ScopeGuard unlock([output] { output->Unlock(); });
+   Ref<LogWriter> early;
+   if (output->RemoveLogWriter(kEarlyWriter, early)) {
+      Ref<Writer> errors;
+      System::GetSystemFactorySafe()->CreateErrorWriter(errors);
+      output->AddLogWriter("errors", CreateLogWriter(errors.Get(), Logger::kTrivia).Get());
+      const std::string text = early->ToString();
+      output->WriteLocked(Logger::kInfo, text.data(), static_cast<int32_t>(text.size()));
+   }
 }
 
 }  // namespace Tarvex::Service

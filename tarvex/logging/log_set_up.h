@@ -9,4 +9,8 @@ namespace Tarvex::Service {
 // reported in the log; a bad "log/name" or "log/rolloverFailureAction" throws.
 void SetUpLogging(Config* config);
 
+// For a start that has failed: without a log yet, what has been logged goes to standard error, and
+// so does all that follows.
+void LogToErrorOutput();
+
 }  // namespace Tarvex::Service
