@@ -36,6 +36,7 @@ int main(int argc, char** argv) {
    pthread_sigmask(SIG_BLOCK, &endSignals, nullptr);
 
    Service::SetAppInfo({"Demo", "1.0", 1, 0});
+   System::SetCoreDumpMaxFiles(5);  // each may be as large as the process was
    const std::filesystem::path configuration = argc > 1 ? argv[1] : "demo.xml";
    std::optional<WebService> web;
    Ref<Soap::SoapSvc> soap;
