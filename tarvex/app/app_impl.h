@@ -67,9 +67,9 @@ private:
    // Throws NotInitializedException before there is one.
    ChannelManager* GetChannelManager() const;
    // For a library without an entry of the plugin's own name: one with a single plugin may have the
-   // common entry. `reason` says what was missing.
-   void LoadCommonPlugin(const std::string& path, const NotFoundException& reason,
-                         Ref<Plugin>& out);
+   // common entry.
+   void LoadCommonPlugin(const std::string& name, const std::string& path,
+                         const std::string& ownEntry, Ref<Plugin>& out);
 
    const AppInfo _info;
    std::atomic<AppState> _state{AppState::kCreated};

@@ -169,8 +169,14 @@ TEST_F(AppTest, SetsTheLevelOfLoggersThatAreMadeMeanwhile) {
 }
 
 TEST_F(AppTest, FailsWithTheReason) {
+   const std::string hidden = _folder + "/hidden.so";
+   const std::string compile =
+         "echo 'static void LibPluginEntry(void) {}' |"
+         "cc -shared -x c - -o " +
+         hidden;
+   ASSERT_EQ(system(compile.c_str()), 0);
    const struct {
-      const char* elements;
+      std::string elements;
       const char* log;
       const char* reason;
    } cases[] = {
@@ -181,8 +187,11 @@ TEST_F(AppTest, FailsWithTheReason) {
           "Cyclic plugin dependency detected."},
          {"<plugins><a><requires>x</requires></a></plugins>", "", "Missing required plugin."},
          {"<plugins><nobody><enabled>true</enabled></nobody></plugins>", "",
-          "entryPointName = NobodyPluginEntry"},
-         {"<plugins><lib><path>/nowhere/lib.so</path></lib></plugins>", "", "/nowhere/lib.so"},
+          "plugin nobody: it has no path, and the program does not export NobodyPluginEntry"},
+         {"<plugins><lib><path>/nowhere/lib.so</path></lib></plugins>", "",
+          "plugin lib: there is no file /nowhere/lib.so"},
+         {"<plugins><lib><path>" + hidden + "</path></lib></plugins>", "",
+          "hidden.so exports neither LibPluginEntry nor TarvexPluginEntry"},
          {"<plugins><first><enabled>true</enabled></first><twin><entry>FirstPluginEntry</entry></"
           "twin>"
           "</plugins>",

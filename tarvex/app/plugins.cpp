@@ -127,14 +127,19 @@ void AppImpl::LoadPlugins() {
          continue;
       }
       const std::string path = files.Find(name, number);
+      const std::string entry = GetEntryName(root, name);
       Ref<Plugin> plugin;
       try {
-         LoadPlugin(path, GetEntryName(root, name), plugin);
-      } catch (const NotFoundException& error) {
+         LoadPlugin(path, entry, plugin);
+      } catch (const NotFoundException&) {
          if (path.empty()) {
+            LogDefault(Logger::kError,
+                       "Cannot load the plugin %1: it has no path, and the program does not export "
+                       "%2",
+                       name, entry);
             throw;
          }
-         LoadCommonPlugin(path, error, plugin);
+         LoadCommonPlugin(name, path, entry, plugin);
       }
       if (plugin) {
          _loadedPlugins.push_back(plugin);
@@ -142,16 +147,24 @@ void AppImpl::LoadPlugins() {
    }
 }
 
-void AppImpl::LoadCommonPlugin(const std::string& path, const NotFoundException& reason,
-                               Ref<Plugin>& out) {
+void AppImpl::LoadCommonPlugin(const std::string& name, const std::string& path,
+                               const std::string& ownEntry, Ref<Plugin>& out) {
    constexpr char kCommonEntry[] = "TarvexPluginEntry";
    LogDefault(Logger::kVerbose, "NotFound, reload: Plugin %1 absolute path: %2", kCommonEntry,
               path);
    try {
       LoadPlugin(path, kCommonEntry, out);
    } catch (const NotFoundException&) {
-      // This one only tells that the common entry is missing as well.
-      LogDefault(Logger::kError, "Cannot load a plugin from %1: %2", path, reason.what());
+      Ref<System::File> file;
+      System::GetSystemFactorySafe()->GetFile(path, file);
+      if (file->Exists()) {
+         LogDefault(Logger::kError,
+                    "Cannot load the plugin %1: %2 exports neither %3 nor %4. Has it hidden "
+                    "visibility, or no C linkage?",
+                    name, path, ownEntry, kCommonEntry);
+      } else {
+         LogDefault(Logger::kError, "Cannot load the plugin %1: there is no file %2", name, path);
+      }
       throw;
    }
 }
