@@ -33,6 +33,9 @@ public:
 
 // Typed access to the settings below one path. A getter returns whether the key has a value and
 // leaves the output alone when it has none; a value of the wrong form throws NumberFormatException.
+// A boolean is "true" or "false" in either case, never a number. A number out of range becomes the
+// nearest that fits, but -1 as uint32_t is the largest. An element without text is an empty string,
+// and 0 as a number.
 class TARVEX_API Config::View : public virtual Object {
 public:
    virtual bool Get(const char* key, std::string& out) = 0;

@@ -10,6 +10,10 @@ namespace Tarvex::System {
 
 class Thread;
 
+// How many long tasks may run at the same time, at least and at most, and the same for the threads
+// that serve sockets and timers. A pool has more workers than tasks, since it keeps some for urgent
+// work: two, and another for every nine tasks. So the setting "maxThreads", which counts workers,
+// lets two long tasks run with 4, and six with 8.
 struct ThreadLimits {
    int32_t TaskMin = 0;
    int32_t TaskMax = 0;

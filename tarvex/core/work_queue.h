@@ -23,7 +23,7 @@ public:
 
 // A named stream of work with a priority. Any thread may post. An item runs once, on a pool thread,
 // with the "opId" log context of the thread that posted it. A serial queue runs its items one at a
-// time, in order.
+// time, in order. Nothing else limits how many items of one queue run at the same time.
 class TARVEX_API WorkQueue : public virtual Object, public virtual PerfCounter::LwStatsProvider {
 public:
    virtual std::string GetName() = 0;
@@ -43,7 +43,9 @@ struct WorkQueueSpec {
    std::string name;
    int32_t priority = 16;        // 0 (most urgent) to 25
    std::string completionQueue;  // a name; empty: by priority; the queue's own: none
-   int32_t itemWeight = 1;       // at least 1
+   // At least 1. Of the queues with one priority, the next to be served is that whose running items
+   // weigh least together: with 2, a queue gets half as many workers as one beside it with 1.
+   int32_t itemWeight = 1;
 };
 
 }  // namespace Tarvex::System

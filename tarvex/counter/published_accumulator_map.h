@@ -21,8 +21,9 @@ public:
    // nothing: call Clear first.
    explicit PublishedAccumulatorMap(Registry* registry);
 
-   // The accumulator of that name; the factory makes it when there is none. One that cannot be
-   // published, because a counter's name is taken or malformed, works all the same.
+   // The accumulator of that name; the factory makes it when there is none. The name is the path of
+   // its counters, as in "/Server/Files" for "/Server/Files/total". One that cannot be published,
+   // because it lacks the first "/" or a counter's name is taken, works all the same.
    Ref<PublishedAccumulator> Add(const std::string& name, FactoryBase& factory);
    // Null when there is none.
    Ref<PublishedAccumulator> Find(const std::string& name) const;
