@@ -7,14 +7,6 @@
 
 namespace Tarvex {
 
-namespace {
-
-// What the count of a dying object starts from: a reference that its last hooks take and release
-// again does not bring it to 0 a second time.
-constexpr int32_t kDying = -(1 << 30);
-
-}  // namespace
-
 void ObjectImpl::OnFirstIncRef() const {
    auto* self = const_cast<ObjectImpl*>(this);
    try {

@@ -66,8 +66,11 @@ protected:
    void Destroy() const;
 
 private:
-   friend class WeakLinkImpl;
    friend class WeakLinkableImplPrivate;
+
+   // What the count of a dying object starts from: a reference that its last hooks take and release
+   // again does not bring it to 0 a second time.
+   static constexpr int32_t kDying = -(1 << 30);
 
    void OnFirstIncRef() const;
 
@@ -101,6 +104,13 @@ public:
    Ref& operator=(Ref other) noexcept {
       std::swap(_object, other._object);
       return *this;
+   }
+
+   // Takes over a reference that the caller has.
+   static Ref Adopt(T* object) {
+      Ref ref;
+      ref._object = object;
+      return ref;
    }
 
    T* Get() const { return _object; }

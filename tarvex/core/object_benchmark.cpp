@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "tarvex/core/object.h"
+#include "tarvex/core/weak_link.h"
 
 namespace {
 
@@ -44,7 +45,34 @@ void Baseline(benchmark::State& state) {
    state.SetItemsProcessed(state.iterations());
 }
 
+class Linked : public WeakLinkableImpl<ObjectImpl> {};
+
+void WeakOurs(benchmark::State& state) {
+   SecondThread second;
+   const Ref<Linked> object(new Linked);
+   Ref<WeakLink> link;
+   object->GetLink(link);
+   for (auto _ : state) {
+      Ref<Object> strong;
+      benchmark::DoNotOptimize(link->Resolve(strong));
+   }
+   state.SetItemsProcessed(state.iterations());
+}
+
+void WeakBaseline(benchmark::State& state) {
+   SecondThread second;
+   const auto object = std::make_shared<int>(1);
+   const std::weak_ptr<int> link(object);
+   for (auto _ : state) {
+      const std::shared_ptr<int> strong = link.lock();
+      benchmark::DoNotOptimize(strong);
+   }
+   state.SetItemsProcessed(state.iterations());
+}
+
 BENCHMARK(Ours)->Name("ref/ours");
 BENCHMARK(Baseline)->Name("ref/baseline");
+BENCHMARK(WeakOurs)->Name("weak_link/ours");
+BENCHMARK(WeakBaseline)->Name("weak_link/baseline");
 
 }  // namespace

@@ -3,37 +3,29 @@
 namespace Tarvex {
 
 bool WeakLinkImpl::Resolve(Ref<Object>& out) {
-   ObjectImpl* target;
-   {
-      const Platform::MutexLock lock(_mutex);
-      target = _target;
-      // The pin keeps the target alive until the proper reference below. A count of 0 or less
-      // belongs to a target whose last reference has gone.
-      if (target && target->_refCount.FetchAdd(1) <= 0) {
-         target->_refCount.FetchSub(1);
-         target = nullptr;
+   int32_t references = _references.load(std::memory_order_relaxed);
+   while (references > 0) {
+      if (_references.compare_exchange_weak(references, references + 1)) {
+         out = Ref<Object>::Adopt(_target);
+         return true;
       }
    }
-   if (!target) {
-      out.Reset();
-      return false;
-   }
-   Ref<Object> strong(target);
-   target->_refCount.FetchSub(1);
-   out = std::move(strong);
-   return true;
+   out.Reset();
+   return false;
 }
 
 bool WeakLinkImpl::IsExpired() const {
-   return _target == nullptr;
+   return _references < 0;
 }
 
 WeakLinkableImplPrivate::~WeakLinkableImplPrivate() {
    Expire();
 }
 
+// Takes over the references that constructors of the target's bases have given out.
 void WeakLinkableImplPrivate::Init(ObjectImpl* target) {
    _link = MakeRef<WeakLinkImpl>(target);
+   _link->_references = target->_refCount.Read();
 }
 
 void WeakLinkableImplPrivate::GetLink(Ref<WeakLink>& out) const {
@@ -44,18 +36,26 @@ bool WeakLinkableImplPrivate::HasLink(const WeakLink* link) const {
    return static_cast<const WeakLink*>(_link.Get()) == link;
 }
 
-bool WeakLinkableImplPrivate::WeakDecRef(const ObjectImpl* target) const {
-   if (target->_refCount.FetchSub(1) != 1) {
-      return false;
+int32_t WeakLinkableImplPrivate::GetRefCount() const {
+   const int32_t count = _link->_references;
+   return count < 0 ? count - ObjectImpl::kDying : count;
+}
+
+void WeakLinkableImplPrivate::OnFirstIncRef() const {
+   ObjectImpl* const target = _link->_target;
+   try {
+      target->FirstIncRef();
+   } catch (...) {
+      Expire();
+      target->_refCount.Write(ObjectImpl::kDying);
+      delete target;
+      throw;
    }
-   Expire();
-   return true;
 }
 
 void WeakLinkableImplPrivate::Expire() const {
-   if (_link) {
-      const Platform::MutexLock lock(_link->_mutex);
-      _link->_target = nullptr;
+   if (_link && _link->_references >= 0) {
+      _link->_references = ObjectImpl::kDying;
    }
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "tarvex/core/object.h"
-#include "tarvex/platform/mutex.h"
 
 namespace Tarvex {
 
@@ -22,6 +21,8 @@ public:
    virtual bool HasLink(const WeakLink* link) const = 0;
 };
 
+// Counts the references on its target in the target's place, since it outlives it: so a reference
+// can be taken in one step, without a lock that keeps the target from going meanwhile.
 class TARVEX_API WeakLinkImpl : public ObjectImpl, public virtual WeakLink {
 public:
    explicit WeakLinkImpl(ObjectImpl* target) : _target(target) {}
@@ -32,8 +33,8 @@ public:
 private:
    friend class WeakLinkableImplPrivate;
 
-   std::atomic<ObjectImpl*> _target;  // null once the target is dying; changes under _mutex
-   Platform::Mutex _mutex;
+   std::atomic<int32_t> _references{0};  // negative once the target is dying
+   ObjectImpl* const _target;
 };
 
 // The member that gives an object its weak link.
@@ -47,13 +48,28 @@ public:
    void Init(ObjectImpl* target);
    void GetLink(Ref<WeakLink>& out) const;
    bool HasLink(const WeakLink* link) const;
-   // Releases one reference on the target. Returns true when it was the last: the link is cleared
-   // then, and the caller destroys the target.
-   bool WeakDecRef(const ObjectImpl* target) const;
-   // Clears the link of a target that is destroyed without a last release.
+
+   void IncRef() const {
+      if (_link->_references.fetch_add(1) == 0) [[unlikely]] {
+         OnFirstIncRef();
+      }
+   }
+   // Returns true when the reference was the last: the link has expired then, and the caller
+   // destroys the target.
+   bool WeakDecRef() const {
+      if (_link->_references.fetch_sub(1) != 1) {
+         return false;
+      }
+      Expire();
+      return true;
+   }
+   int32_t GetRefCount() const;
+   // Also for a target that is destroyed without a last release.
    void Expire() const;
 
 private:
+   void OnFirstIncRef() const;
+
    Ref<WeakLinkImpl> _link;
 };
 
@@ -67,11 +83,13 @@ public:
       _weak.Init(this);
    }
 
+   void IncRef() const override { _weak.IncRef(); }
    void DecRef() const override {
-      if (_weak.WeakDecRef(this)) {
+      if (_weak.WeakDecRef()) {
          this->Destroy();
       }
    }
+   int32_t GetRefCount() const override { return _weak.GetRefCount(); }
    void GetLink(Ref<WeakLink>& out) override { _weak.GetLink(out); }
    bool HasLink(const WeakLink* link) const override { return _weak.HasLink(link); }
 
