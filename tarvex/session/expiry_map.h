@@ -1,7 +1,7 @@
 #pragma once
 
+#include <boost/unordered/unordered_flat_map.hpp>
 #include <cstdint>
-#include <map>
 #include <set>
 #include <string>
 #include <utility>
@@ -21,9 +21,11 @@ public:
       int64_t due = kNever;
    };
 
-   const std::map<std::string, Entry>& GetEntries() const { return _entries; }
+   using Entries = boost::unordered_flat_map<std::string, Entry, std::hash<std::string>>;
 
-   // Null when there is none.
+   const Entries& GetEntries() const { return _entries; }
+
+   // Valid until the map changes; null when there is none.
    const Entry* Find(const std::string& id) const {
       const auto entry = _entries.find(id);
       return entry == _entries.end() ? nullptr : &entry->second;
@@ -40,12 +42,14 @@ public:
    }
 
    Entry Take(const std::string& id) {
-      auto node = _entries.extract(id);
-      if (!node) {
+      const auto found = _entries.find(id);
+      if (found == _entries.end()) {
          return {};
       }
-      _order.erase({node.mapped().due, node.key()});
-      return std::move(node.mapped());
+      Entry entry = std::move(found->second);
+      _order.erase({entry.due, id});
+      _entries.erase(found);
+      return entry;
    }
 
    // The id of the first that was due before `now`, valid until it is taken; null when there is
@@ -57,7 +61,7 @@ public:
    int64_t GetNextDue() const { return _order.empty() ? kNever : _order.begin()->first; }
 
 private:
-   std::map<std::string, Entry> _entries;
+   Entries _entries;
    std::set<std::pair<int64_t, std::string>> _order;  // those that are due one day
 };
 

@@ -1,5 +1,6 @@
 #include "tarvex/session/session_mixin.h"
 
+#include <chrono>
 #include <limits>
 
 #include "tarvex/core/exception.h"
@@ -220,9 +221,15 @@ void SessionMixin::ReportToPool() {
    }
 }
 
+// A calendar date would cost more than all else that a request does here.
+int64_t SessionMixin::GetUtcMicroseconds() {
+   using namespace std::chrono;
+   return duration_cast<microseconds>(system_clock::now().time_since_epoch()).count();
+}
+
 void SessionMixin::MarkActive() {
    _values.lastActive = System::GetMonotonicTime();
-   _values.lastActiveUtc = System::GetUtcDateTime();
+   _values.lastActiveUtc = GetUtcMicroseconds();
 }
 
 void SessionMixin::UpdateLastActive() {
@@ -240,7 +247,7 @@ int64_t SessionMixin::LastActiveTime() {
 
 System::DateTime SessionMixin::LastActiveTimeUtc() {
    const Synchronized lock(this);
-   return _values.lastActiveUtc;
+   return System::DateTimeFromUtc(_values.lastActiveUtc, false);
 }
 
 void SessionMixin::AddLease() {

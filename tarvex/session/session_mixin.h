@@ -73,6 +73,10 @@ private:
    using BindingInfoPair = std::pair<Ref<System::BindingInfo>, Ref<System::BindingInfo>>;
 
    struct Values {
+      // First, beside the fields that each request needs as well.
+      int64_t lastActive = System::GetMonotonicTime();
+      int64_t lastActiveUtc = GetUtcMicroseconds();
+      int32_t leases = 0;
       Ref<SessionAuthData> authData;
       std::string userAgent;
       std::string client;
@@ -81,9 +85,6 @@ private:
       Ref<Object> locale;
       std::vector<BindingInfoPair> bindingInfos;
       int32_t authGeneration = 0;
-      int64_t lastActive = System::GetMonotonicTime();
-      System::DateTime lastActiveUtc = System::GetUtcDateTime();
-      int32_t leases = 0;
    };
 
    struct Attached {
@@ -93,6 +94,7 @@ private:
       void NotifySessionClosed() const;
    };
 
+   static int64_t GetUtcMicroseconds();
    Values Copy() const;
    std::string Get(std::string Values::*text) const;
    void Set(std::string Values::*text, std::string value);

@@ -101,10 +101,17 @@ bool SessionPoolImpl::LookupSession(const std::string& id, Ref<Session>& out) {
 }
 
 void SessionPoolImpl::GetAllSessions(std::vector<Ref<Session>>& out) {
-   const ReadHolder lock(this);
-   for (const auto& [id, entry] : _sessions.GetEntries()) {
-      out.push_back(entry.value);
+   const size_t begin = out.size();
+   {
+      const ReadHolder lock(this);
+      out.reserve(begin + _sessions.GetEntries().size());
+      for (const auto& [id, entry] : _sessions.GetEntries()) {
+         out.push_back(entry.value);
+      }
    }
+   std::sort(out.begin() + begin, out.end(), [](const auto& first, const auto& second) {
+      return first->GetId() < second->GetId();
+   });
 }
 
 void SessionPoolImpl::LookupSessionsByUser(const std::string& userName,
