@@ -25,11 +25,11 @@ void Append(DescribedValues& values, const std::string& name, uint32_t kind, int
 }  // namespace
 
 void LwCounter::GetValues(DescribedValues& values) {
-   Append(values, GetName() + "/total", kAccumulating, _total);
+   Append(values, GetName() + "/total", kAccumulating, GetTotal());
 }
 
 void LwCounter::Merge(LwAccumulator* other) {
-   Sample(As<LwCounter>(other)._total);
+   Sample(As<LwCounter>(other).GetTotal());
 }
 
 LwMeterAccumulator::LwMeterAccumulator(int64_t total, int64_t numSamples, int64_t min, int64_t max)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <string>
@@ -39,14 +40,18 @@ public:
    LwCounter() = default;
    explicit LwCounter(int64_t total) : _total(total) {}
 
-   int64_t GetTotal() const { return _total; }
+   int64_t GetTotal() const { return _total.load(std::memory_order_relaxed); }
 
-   void Sample(int64_t sample) override { _total = WrappingAdd(_total, sample); }
+   void Sample(int64_t sample) override {
+      _total.store(WrappingAdd(GetTotal(), sample), std::memory_order_relaxed);
+   }
+   // As Sample, for several threads at a time.
+   void SampleShared(int64_t sample) { _total.fetch_add(sample, std::memory_order_relaxed); }
    void GetValues(DescribedValues& values) override;
    void Merge(LwAccumulator* other) override;
 
 private:
-   int64_t _total = 0;
+   std::atomic<int64_t> _total{0};
 };
 
 class TARVEX_API LwMeterAccumulator : public LwAccumulator {

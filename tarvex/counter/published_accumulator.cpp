@@ -1,6 +1,7 @@
 #include "tarvex/counter/published_accumulator.h"
 
 #include <algorithm>
+#include <typeinfo>
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/lockable_impl.h"
@@ -10,12 +11,20 @@ namespace Tarvex::PerfCounter {
 
 using System::Synchronized;
 
-PublishedAccumulator::PublishedAccumulator(LwAccumulator* accumulator) : _accumulator(accumulator) {
+PublishedAccumulator::PublishedAccumulator(LwAccumulator* accumulator)
+      : _accumulator(accumulator),
+        // Not what derives from it, which may do more.
+        _counter(typeid(*accumulator) == typeid(LwCounter) ? static_cast<LwCounter*>(accumulator)
+                                                           : nullptr) {
    SetName(accumulator->GetName());
    System::GetSystemFactorySafe()->CreateSimpleMutex(_lock);
 }
 
 void PublishedAccumulator::Sample(int64_t sample) {
+   if (_counter) {
+      _counter->SampleShared(sample);
+      return;
+   }
    const Synchronized lock(_lock);
    _accumulator->Sample(sample);
 }
@@ -30,6 +39,10 @@ void PublishedAccumulator::Merge(LwAccumulator* other) {
    // per thread could not foresee.
    if (dynamic_cast<LwHistoryMeterAccumulator*>(_accumulator.Get())) {
       throw NotSupportedException();
+   }
+   if (const auto* const counter = _counter ? dynamic_cast<LwCounter*>(other) : nullptr) {
+      _counter->SampleShared(counter->GetTotal());
+      return;
    }
    const Synchronized lock(_lock);
    _accumulator->Merge(other);

@@ -33,6 +33,7 @@ public:
 
 private:
    const Ref<LwAccumulator> _accumulator TARVEX_PT_GUARDED_BY(_lock);
+   LwCounter* const _counter;  // the accumulator when it needs no lock, or null
    Ref<System::LockableObject> _lock;
    Publication _publication;
 };
