@@ -1,0 +1,57 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tarvex/core/logger.h"
+#include "tarvex/proxy/endpoint_spec.h"
+
+namespace Tarvex::Http {
+
+// The path without query and fragment, ending in "/": /a and /a/ are one namespace, /a?x lies in
+// it.
+TARVEX_API std::string NormalizeNamespace(const std::string& path);
+
+// The endpoints of a proxy by their namespaces. /a serves /a, /a?x and /a/b, never /ax; the longest
+// namespace wins. Has no lock: the proxy's own guards it, so that a find never sees a half-replaced
+// table. Messages go to the logger given.
+class EndpointTable {
+public:
+   explicit EndpointTable(Service::Logger* logger) : _logger(logger) {}
+
+   // `hasTls` tells whether the proxy can reach a back end over TLS. Throws NotSupportedException
+   // for such a spec without it, InvalidArgumentException for a ticket template without exactly one
+   // "%1" and for no spec at all, AlreadyExistsException for a namespace that is taken. The table
+   // is unchanged then.
+   void Add(EndpointSpec* spec, bool hasTls);
+   // Throws NotFoundException.
+   void Remove(const std::string& serverNamespace);
+   // Replaces all. Skips a spec whose namespace an earlier one has taken; what else Add throws ends
+   // it, with the specs before that one in the table.
+   void Set(const std::vector<Ref<EndpointSpec>>& specs, bool hasTls);
+   // Appends all in the order of their namespaces.
+   void GetAll(std::vector<Ref<EndpointSpec>>& out) const;
+
+   // `out` is empty when no endpoint serves the path. With `exactOnly` only the path's own
+   // namespace counts.
+   void Find(const std::string& path, bool exactOnly, Ref<EndpointSpec>& out) const;
+
+   // For requests, with the target as ProxiedHead::GetTarget gives it. False when the escapes in it
+   // hide another endpoint: /pub/%2e%2e/admin is found as /pub, but a back end serves /admin. Such
+   // a request gets a 400.
+   bool FindForTarget(const std::string& target, Ref<EndpointSpec>& out) const;
+
+private:
+   using Endpoints = std::map<std::string, Ref<EndpointSpec>, std::less<>>;
+
+   // The endpoint with the longest namespace that the key begins with. The key ends in "/".
+   Endpoints::const_iterator FindLongest(std::string_view key) const;
+
+   const Ref<Service::Logger> _logger;
+   Endpoints _endpoints;  // by normalized namespace
+};
+
+}  // namespace Tarvex::Http
