@@ -47,8 +47,9 @@ private:
    enum class State : uint8_t { kHead, kBody, kUntilClose, kUpgraded };
 
    size_t FollowHead(std::string_view received);
+   // Reads the complete head and starts what follows it.
    State ReadHead();
-   void EndAnswer();
+   State EndAnswer();
 
    std::deque<Request> _requests;  // oldest first
    State _state = State::kHead;

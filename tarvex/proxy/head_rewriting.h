@@ -25,12 +25,12 @@ size_t GetMaxHeadGrowth(size_t targetGrowth, size_t certificateSize);
 std::string RewriteTarget(const std::string& target, const EndpointSpec& endpoint);
 
 struct HeadEdits {
-   std::string_view target;  // from RewriteTarget
+   std::string_view target = {};  // from RewriteTarget
    // The client's, as it was when the connection was accepted. Back ends believe it, so a request
    // without one must not go on: close the connection.
-   std::string_view peerAddress;
-   bool isSecure = false;         // the client came over TLS
-   std::string_view certificate;  // the client's, DER in Base64; empty for none
+   std::string_view peerAddress = {};
+   bool isSecure = false;              // the client came over TLS
+   std::string_view certificate = {};  // the client's, DER in Base64; empty for none
    // For requests that ask for another protocol than a web socket, or to whose endpoint no tunnel
    // can be made: the back end then answers plainly.
    bool removeUpgrade = false;

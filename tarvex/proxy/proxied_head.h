@@ -36,11 +36,12 @@ public:
 
    const std::string& GetText() const { return _text; }
    std::string_view GetMethod() const { return _method; }
+   std::string_view GetRawTarget() const { return _rawTarget; }
    bool IsHead() const { return _method == "HEAD"; }
    bool IsConnect() const { return _method == "CONNECT"; }
 
    // The target in its canonical form: path and query, without "." and ".." segments. Of
-   // "http://host/path" the path; of a CONNECT "host:port".
+   // "http://host/path" the path; of a CONNECT "host:port". Never empty.
    const std::string& GetTarget() const { return _target; }
    // kNone, kLength or kChunked; HEAD is framed like the rest.
    const BodyFraming& GetBodyFraming() const { return _framing; }
@@ -57,7 +58,7 @@ public:
 private:
    std::optional<Refusal> ParseRequestLine(std::string_view line);
    std::optional<Refusal> ParseFields(std::string_view text);
-   std::optional<Refusal> TakePathOfUrl();
+   std::optional<Refusal> ReadTarget();
 
    std::string _text;
    std::string_view _method;

@@ -61,8 +61,8 @@ public:
    // the body. Empty when more has to be read first, or when the body is broken (see the follower).
    // The run stays where it is until EndWrite.
    std::string_view BeginWrite(BodyFollower& body);
-   // When the body is complete, the next request begins behind the run.
-   void EndWrite(const BodyFollower& body);
+   // When the run has completed the body, the next request begins behind it.
+   void EndWrite();
 
    // All that has been received and not written: for a tunnel, which passes on everything. Begins
    // with the head, if that has not gone.
@@ -71,7 +71,10 @@ public:
    std::string_view GetDataBehindHead() const { return GetData().substr(_headLength); }
 
 private:
+   size_t GetSize() const { return _capacity - _settings.frontReserve; }
    void Grow();
+   // Moves to new memory of that size, which must hold the data.
+   void Resize(size_t size);
    void MoveToFront();
 
    const Settings _settings;
@@ -79,11 +82,13 @@ private:
    size_t _capacity;  // with the reserve
    size_t _start;     // of what has not been written
    size_t _end;
-   size_t _runLength = 0;  // of the write under way
+   size_t _runLength = 0;  // of the write under way, if this memory holds it
    bool _isWriting = false;
+   bool _isLastRun = false;
    std::unique_ptr<char[]> _written;  // holds the run when the buffer has grown meanwhile
    bool _isReadFull = false;          // the last read filled its space: more is waiting
    std::optional<HeadScanner> _scanner;
+   size_t _scanned = 0;
    size_t _headLength = 0;  // 0 until it is complete, and once it has gone
    bool _isHeadComplete = false;
 };

@@ -36,8 +36,6 @@ private:
 class CtxLease {
 public:
    // Of the single context if there is one, else of the pool.
-   static std::shared_ptr<CtxLease> Make(SSLContextPool* pool, Ssl::SSLContext* single);
-
    CtxLease(SSLContextPool* pool, Ssl::SSLContext* single);
    CtxLease(const CtxLease&) = delete;
    CtxLease& operator=(const CtxLease&) = delete;

@@ -1,0 +1,138 @@
+#include "tarvex/proxy/endpoint_table.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "tarvex/core/exception.h"
+#include "tarvex/core/string_util.h"
+#include "tarvex/lib/string/ascii.h"
+
+namespace Tarvex::Http {
+
+using Service::Logger;
+
+namespace {
+
+// Whether a ticket, and nothing else, is to be filled in.
+bool IsTicketTemplate(std::string_view text) {
+   const size_t percent = text.find('%');
+   return percent != text.npos && percent == text.rfind('%') && text.substr(percent + 1, 1) == "1";
+}
+
+// A path as servers see it: without its escapes, except those of "?" and "#", which would end it
+// here but not there.
+std::string DecodePath(std::string_view path) {
+   std::string decoded;
+   for (size_t i = 0; i < path.size(); ++i) {
+      if (path[i] == '%' && i + 2 < path.size()) {
+         const int high = Ascii_HexValue(path[i + 1]);
+         const int low = Ascii_HexValue(path[i + 2]);
+         const char c = static_cast<char>(high << 4 | low);
+         if (high >= 0 && low >= 0 && c != '?' && c != '#') {
+            decoded += c;
+            i += 2;
+            continue;
+         }
+      }
+      decoded += path[i];
+   }
+   return decoded;
+}
+
+}  // namespace
+
+std::string NormalizeNamespace(const std::string& path) {
+   std::string key = path.substr(0, path.find_first_of("?#"));
+   if (!key.ends_with('/')) {
+      key += '/';
+   }
+   return key;
+}
+
+void EndpointTable::Add(EndpointSpec* spec, bool hasTls) {
+   if (!spec) {
+      throw InvalidArgumentException();
+   }
+   const Ref<EndpointSpec> kept(spec);
+   if (!hasTls && dynamic_cast<SSLRemoteServiceSpec*>(spec)) {
+      LogTo(_logger.Get(), Logger::kError,
+            "Addition of SSL Remote Service Spec with no SSL context for the wendmoor is not "
+            "supported.");
+      throw NotSupportedException("Can not add remote SSL spec without an SSL context");
+   }
+   const auto* const ticket = dynamic_cast<TicketTunnelSpec*>(spec);
+   if (ticket && !IsTicketTemplate(ticket->_pipeNameTemplate)) {
+      throw InvalidArgumentException("ticket substitution formatter error in pipe name: " +
+                                     ticket->_pipeNameTemplate);
+   }
+   const std::string key = NormalizeNamespace(spec->_serverNamespace);
+   if (!_endpoints.emplace(key, kept).second) {
+      LogTo(_logger.Get(), Logger::kWarning, "Entry matching %1 already exists", key);
+      throw AlreadyExistsException("EndPoint " + key + " already exists");
+   }
+}
+
+void EndpointTable::Remove(const std::string& serverNamespace) {
+   if (_endpoints.erase(NormalizeNamespace(serverNamespace)) == 0) {
+      LogTo(_logger.Get(), Logger::kInfo, "No service matching namespace \"%1\" was found.",
+            serverNamespace);
+      throw NotFoundException("Object not found");
+   }
+}
+
+void EndpointTable::Set(const std::vector<Ref<EndpointSpec>>& specs, bool hasTls) {
+   _endpoints.clear();
+   for (const auto& spec : specs) {
+      try {
+         Add(spec.Get(), hasTls);
+      } catch (const AlreadyExistsException&) {
+         // Logged, and the first one stays.
+      }
+   }
+}
+
+void EndpointTable::GetAll(std::vector<Ref<EndpointSpec>>& out) const {
+   for (const auto& [key, spec] : _endpoints) {
+      out.push_back(spec);
+   }
+}
+
+void EndpointTable::Find(const std::string& path, bool exactOnly, Ref<EndpointSpec>& out) const {
+   const std::string key = NormalizeNamespace(path);
+   const auto found = exactOnly ? _endpoints.find(key) : FindLongest(key);
+   out = found == _endpoints.end() ? nullptr : found->second;
+}
+
+bool EndpointTable::FindForTarget(const std::string& target, Ref<EndpointSpec>& out) const {
+   const std::string key = NormalizeNamespace(target);
+   const auto found = FindLongest(key);
+   out = found == _endpoints.end() ? nullptr : found->second;
+   if (key.find('%') == key.npos) {
+      return true;
+   }
+   // What the namespace itself holds escaped is meant so.
+   const size_t own = out ? found->first.size() : 0;
+   const std::string served = StringUtil::CanonicalizeHttpPath(
+         key.substr(0, own) + DecodePath(std::string_view(key).substr(own)));
+   return FindLongest(NormalizeNamespace(served)) == found;
+}
+
+EndpointTable::Endpoints::const_iterator EndpointTable::FindLongest(std::string_view key) const {
+   // Every namespace that the key begins with is also the beginning of the last one that sorts up
+   // to the key. So what the two don't share can be cut off.
+   while (true) {
+      const auto next = _endpoints.upper_bound(key);
+      if (next == _endpoints.begin()) {
+         return _endpoints.end();
+      }
+      const auto last = std::prev(next);
+      const std::string_view found = last->first;
+      if (key.starts_with(found)) {
+         return last;
+      }
+      key = key.substr(0, std::mismatch(key.begin(), key.end(), found.begin(), found.end()).first -
+                                key.begin());
+   }
+}
+
+}  // namespace Tarvex::Http

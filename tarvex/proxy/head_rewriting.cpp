@@ -1,0 +1,101 @@
+#include "tarvex/proxy/head_rewriting.h"
+
+#include <algorithm>
+
+#include "tarvex/lib/string/ascii.h"
+
+namespace Tarvex::Http {
+
+namespace {
+
+constexpr std::string_view kForwardedFor = "X-Forwarded-For";
+constexpr std::string_view kForwardedProto = "X-Forwarded-Proto";
+constexpr std::string_view kClientCertificate = "X-SSL-Client-Certificate";
+
+// What a field adds besides its value.
+constexpr size_t GetLineSize(std::string_view name) {
+   return name.size() + std::string_view(": \r\n").size();
+}
+
+void AppendField(std::string& out, std::string_view name, std::string_view value) {
+   out.append(name).append(": ").append(value).append("\r\n");
+}
+
+// Servers that hand fields on as variables take "_" and "-" for the same.
+bool ClaimsCertificate(std::string_view name) {
+   return std::equal(
+         name.begin(), name.end(), kClientCertificate.begin(), kClientCertificate.end(),
+         [](char a, char b) { return Ascii_ToLower(a == '_' ? '-' : a) == Ascii_ToLower(b); });
+}
+
+const FieldLine* FindLast(const std::vector<FieldLine>& fields, std::string_view name) {
+   const auto found = std::find_if(fields.rbegin(), fields.rend(), [name](const FieldLine& field) {
+      return Ascii_EqualIgnoringCase(field.name, name);
+   });
+   return found == fields.rend() ? nullptr : &*found;
+}
+
+}  // namespace
+
+size_t GetMaxHeadGrowth(size_t targetGrowth, size_t certificateSize) {
+   return targetGrowth + MAX_XFF_SIZE + GetLineSize(kForwardedProto) + sizeof "https" - 1 +
+          GetLineSize(kClientCertificate) + certificateSize;
+}
+
+std::string RewriteTarget(const std::string& target, const EndpointSpec& endpoint) {
+   const auto* const remote = dynamic_cast<const RemoteServiceSpec*>(&endpoint);
+   if (!remote || !remote->_rewriteUri) {
+      return target;
+   }
+   std::string_view own = remote->_serverNamespace;
+   own = own.substr(0, own.find_first_of("?#"));
+   if (own.ends_with('/')) {
+      own.remove_suffix(1);
+   }
+   if (!target.starts_with(own)) {
+      return target;
+   }
+   std::string_view rest = std::string_view(target).substr(own.size());
+   std::string result = remote->_remoteNamespace;
+   if (!result.starts_with('/')) {
+      result.insert(result.begin(), '/');
+   }
+   if (result.ends_with('/') && rest.starts_with('/')) {
+      rest.remove_prefix(1);
+   }
+   return result.append(rest);
+}
+
+std::string RewriteHead(const ProxiedHead& head, const HeadEdits& edits) {
+   // The last address of the last line is the one that servers believe.
+   const FieldLine* const forwardedFor = FindLast(head.GetFields(), kForwardedFor);
+   std::string out;
+   out.reserve(head.GetText().size() + edits.target.size() +
+               GetMaxHeadGrowth(0, edits.certificate.size()));
+   out.append(head.GetMethod()).append(" ").append(edits.target);
+   out.append(head.GetVersionPart()).append("\r\n");
+   for (const FieldLine& field : head.GetFields()) {
+      if (ClaimsCertificate(field.name) ||
+          (edits.removeUpgrade && Ascii_EqualIgnoringCase(field.name, "Upgrade"))) {
+         continue;
+      }
+      if (&field == forwardedFor) {
+         out.append(field.line.substr(0, field.line.size() - 2));
+         out.append(field.value.empty() ? " " : ", ").append(edits.peerAddress).append("\r\n");
+      } else {
+         out.append(field.line);
+      }
+   }
+   if (!forwardedFor) {
+      AppendField(out, kForwardedFor, edits.peerAddress);
+   }
+   if (!head.FindField(kForwardedProto)) {
+      AppendField(out, kForwardedProto, edits.isSecure ? "https" : "http");
+   }
+   if (!edits.certificate.empty()) {
+      AppendField(out, kClientCertificate, edits.certificate);
+   }
+   return out.append("\r\n");
+}
+
+}  // namespace Tarvex::Http
