@@ -16,17 +16,16 @@ constexpr uint32_t kMaxTrailers = std::numeric_limits<uint32_t>::max();
 
 std::string DescribeFault(ChunkDecoder::Fault fault, char character) {
    if (fault == ChunkDecoder::Fault::kTerminal) {
-      return "Chunk encoding failure: Chunk data does not end where its header says";
+      return "Chunk data does not end where its header says";
    }
    if (fault == ChunkDecoder::Fault::kTrailer) {
-      return "Chunk encoding failure: Invalid trailer line";
+      return "Invalid trailer line";
    }
    if (Ascii_HexValue(character) >= 0) {
-      return "Chunk encoding failure: Header line too long";
+      return "Header line too long";
    }
-   return ASPrint(
-         "Chunk encoding failure: Encountered unexpected character '%1', expected chunk header",
-         std::string(1, character));
+   return ASPrint("Encountered unexpected character '%1', expected chunk header",
+                  std::string(1, character));
 }
 
 }  // namespace

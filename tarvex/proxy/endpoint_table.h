@@ -13,7 +13,7 @@ namespace Tarvex::Http {
 
 // The path without query and fragment, ending in "/": /a and /a/ are one namespace, /a?x lies in
 // it.
-TARVEX_API std::string NormalizeNamespace(const std::string& path);
+std::string NormalizeNamespace(const std::string& path);
 
 // The endpoints of a proxy by their namespaces. /a serves /a, /a?x and /a/b, never /ax; the longest
 // namespace wins. Has no lock: the proxy's own guards it, so that a find never sees a half-replaced

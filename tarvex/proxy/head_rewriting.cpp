@@ -28,13 +28,6 @@ bool ClaimsCertificate(std::string_view name) {
          [](char a, char b) { return Ascii_ToLower(a == '_' ? '-' : a) == Ascii_ToLower(b); });
 }
 
-const FieldLine* FindLast(const std::vector<FieldLine>& fields, std::string_view name) {
-   const auto found = std::find_if(fields.rbegin(), fields.rend(), [name](const FieldLine& field) {
-      return Ascii_EqualIgnoringCase(field.name, name);
-   });
-   return found == fields.rend() ? nullptr : &*found;
-}
-
 }  // namespace
 
 size_t GetMaxHeadGrowth(size_t targetGrowth, size_t certificateSize) {
@@ -68,28 +61,36 @@ std::string RewriteTarget(const std::string& target, const EndpointSpec& endpoin
 
 std::string RewriteHead(const ProxiedHead& head, const HeadEdits& edits) {
    // The last address of the last line is the one that servers believe.
-   const FieldLine* const forwardedFor = FindLast(head.GetFields(), kForwardedFor);
+   const char* lastForwardedFor = nullptr;
+   bool hasForwardedProto = false;
+   FieldLine field;
+   for (RequestFieldReader reader = head.GetFields(); reader.Next(field);) {
+      if (Ascii_EqualIgnoringCase(field.name, kForwardedFor)) {
+         lastForwardedFor = field.name.data();
+      }
+      hasForwardedProto |= Ascii_EqualIgnoringCase(field.name, kForwardedProto);
+   }
    std::string out;
    out.reserve(head.GetText().size() + edits.target.size() +
                GetMaxHeadGrowth(0, edits.certificate.size()));
    out.append(head.GetMethod()).append(" ").append(edits.target);
    out.append(head.GetVersionPart()).append("\r\n");
-   for (const FieldLine& field : head.GetFields()) {
+   for (RequestFieldReader reader = head.GetFields(); reader.Next(field);) {
       if (ClaimsCertificate(field.name) ||
           (edits.removeUpgrade && Ascii_EqualIgnoringCase(field.name, "Upgrade"))) {
          continue;
       }
-      if (&field == forwardedFor) {
+      if (field.name.data() == lastForwardedFor) {
          out.append(field.line.substr(0, field.line.size() - 2));
          out.append(field.value.empty() ? " " : ", ").append(edits.peerAddress).append("\r\n");
       } else {
          out.append(field.line);
       }
    }
-   if (!forwardedFor) {
+   if (!lastForwardedFor) {
       AppendField(out, kForwardedFor, edits.peerAddress);
    }
-   if (!head.FindField(kForwardedProto)) {
+   if (!hasForwardedProto) {
       AppendField(out, kForwardedProto, edits.isSecure ? "https" : "http");
    }
    if (!edits.certificate.empty()) {

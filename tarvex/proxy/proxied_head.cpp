@@ -39,7 +39,6 @@ std::string_view WithoutPort(std::string_view host, std::string_view port) {
 
 std::optional<Refusal> ProxiedHead::Parse(std::string_view head) {
    _text = head;
-   _fields.clear();
    _method = _rawTarget = _versionPart = {};
    const std::string_view text(_text);
    const size_t lineEnd = text.find("\r\n");
@@ -49,7 +48,8 @@ std::optional<Refusal> ProxiedHead::Parse(std::string_view head) {
    if (auto refusal = ParseRequestLine(text.substr(0, lineEnd))) {
       return refusal;
    }
-   if (auto refusal = ParseFields(text.substr(lineEnd + 2))) {
+   _fields = text.substr(lineEnd + 2);
+   if (auto refusal = ParseFields()) {
       return refusal;
    }
    return ReadTarget();
@@ -80,14 +80,15 @@ std::optional<Refusal> ProxiedHead::ParseRequestLine(std::string_view line) {
    return std::nullopt;
 }
 
-std::optional<Refusal> ProxiedHead::ParseFields(std::string_view text) {
+std::optional<Refusal> ProxiedHead::ParseFields() {
    std::optional<std::string_view> length;
    bool isChunked = false;
+   int upgrades = 0;
+   _isWebSocketUpgrade = false;
    _framing = {BodyFraming::Kind::kNone, 0};
    try {
-      RequestFieldReader reader(text);
+      RequestFieldReader reader = GetFields();
       for (FieldLine field; reader.Next(field);) {
-         _fields.push_back(field);
          if (Ascii_EqualIgnoringCase(field.name, "Content-Length")) {
             if (length) {
                return BadRequest("Invalid Header: Content-Length comes twice");
@@ -99,6 +100,9 @@ std::optional<Refusal> ProxiedHead::ParseFields(std::string_view text) {
                return BadRequest("Invalid Header: Transfer-Encoding is not one \"chunked\"");
             }
             isChunked = true;
+         } else if (Ascii_EqualIgnoringCase(field.name, "Upgrade")) {
+            _isWebSocketUpgrade =
+                  ++upgrades == 1 && Ascii_EqualIgnoringCase(field.value, "websocket");
          }
       }
    } catch (const MalformedHeaderException& exception) {
@@ -132,7 +136,8 @@ std::optional<Refusal> ProxiedHead::ReadTarget() {
       target.remove_prefix(authority.size());
       // A back end may choose by either, so they must not name two hosts.
       const std::string_view port = isHttps ? ":443" : ":80";
-      for (const FieldLine& field : _fields) {
+      RequestFieldReader reader = GetFields();
+      for (FieldLine field; reader.Next(field);) {
          if (Ascii_EqualIgnoringCase(field.name, "Host") &&
              !Ascii_EqualIgnoringCase(WithoutPort(field.value, port),
                                       WithoutPort(authority, port))) {
@@ -150,21 +155,9 @@ std::optional<Refusal> ProxiedHead::ReadTarget() {
    return std::nullopt;
 }
 
-bool ProxiedHead::IsWebSocketUpgrade() const {
-   bool found = false;
-   for (const FieldLine& field : _fields) {
-      if (Ascii_EqualIgnoringCase(field.name, "Upgrade")) {
-         if (found || !Ascii_EqualIgnoringCase(field.value, "websocket")) {
-            return false;
-         }
-         found = true;
-      }
-   }
-   return found;
-}
-
 std::optional<std::string_view> ProxiedHead::FindField(std::string_view name) const {
-   for (const FieldLine& field : _fields) {
+   RequestFieldReader reader = GetFields();
+   for (FieldLine field; reader.Next(field);) {
       if (Ascii_EqualIgnoringCase(field.name, name)) {
          return field.value;
       }

@@ -4,7 +4,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "tarvex/http/field_reader.h"
 #include "tarvex/http/header.h"
@@ -47,26 +46,28 @@ public:
    const BodyFraming& GetBodyFraming() const { return _framing; }
 
    // Whether it asks for a web socket and for nothing else.
-   bool IsWebSocketUpgrade() const;
+   bool IsWebSocketUpgrade() const { return _isWebSocketUpgrade; }
 
    // The value of the first field of that name, in any case.
    std::optional<std::string_view> FindField(std::string_view name) const;
-   const std::vector<FieldLine>& GetFields() const { return _fields; }
+   // Goes through all fields. They are not kept, since a head may hold thousands.
+   RequestFieldReader GetFields() const { return RequestFieldReader(_fields); }
    // From the blank before the version to the line's end.
    std::string_view GetVersionPart() const { return _versionPart; }
 
 private:
    std::optional<Refusal> ParseRequestLine(std::string_view line);
-   std::optional<Refusal> ParseFields(std::string_view text);
+   std::optional<Refusal> ParseFields();
    std::optional<Refusal> ReadTarget();
 
    std::string _text;
    std::string_view _method;
    std::string_view _rawTarget;
    std::string_view _versionPart;
-   std::vector<FieldLine> _fields;
+   std::string_view _fields;  // with the empty line behind them
    std::string _target;
    BodyFraming _framing{BodyFraming::Kind::kNone, 0};
+   bool _isWebSocketUpgrade = false;
 };
 
 }  // namespace Tarvex::Http

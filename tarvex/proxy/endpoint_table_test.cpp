@@ -1,0 +1,142 @@
+#include "tarvex/proxy/endpoint_table.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "tarvex/core/exception.h"
+
+using namespace Tarvex;
+using namespace Tarvex::Http;
+
+namespace {
+
+Ref<EndpointSpec> Spec(const std::string& serverNamespace) {
+   return MakeRef<EndpointSpec>(serverNamespace, EndpointSpec::Allow);
+}
+
+class EndpointTableTest : public testing::Test {
+protected:
+   void Add(std::initializer_list<const char*> namespaces) {
+      for (const char* const name : namespaces) {
+         _table.Add(Spec(name).Get(), false);
+      }
+   }
+   std::string Find(const std::string& path, bool exactOnly = false) {
+      Ref<EndpointSpec> found = Spec("an earlier one");
+      _table.Find(path, exactOnly, found);
+      return found ? found->_serverNamespace : "";
+   }
+   std::string List() {
+      std::vector<Ref<EndpointSpec>> specs;
+      _table.GetAll(specs);
+      std::string list;
+      for (const auto& spec : specs) {
+         list += spec->_serverNamespace + ' ';
+      }
+      return list;
+   }
+
+   EndpointTable _table{Service::GetDefaultLoggerSafe()};
+};
+
+}  // namespace
+
+TEST_F(EndpointTableTest, ChoosesTheLongestNamespaceThatHoldsThePath) {
+   Add({"/sdk", "/a/", "/a/b/c", "/a/b!", "tun:1"});
+   const struct {
+      const char* path;
+      const char* found;
+      const char* exact = "";
+   } cases[] = {
+         {"/sdk", "/sdk", "/sdk"},
+         {"/sdk/", "/sdk", "/sdk"},
+         {"/sdk?x=/a/", "/sdk", "/sdk"},
+         {"/sdk#x", "/sdk", "/sdk"},
+         {"/sdk/a/b", "/sdk"},
+         {"/sdkx", ""},
+         {"/SDK", ""},
+         {"/a", "/a/", "/a/"},
+         {"/a/b", "/a/"},
+         {"/a/b/c", "/a/b/c", "/a/b/c"},
+         {"/a/b/cc", "/a/"},
+         {"/a/b/d/e", "/a/"},
+         {"/a/b!/x", "/a/b!"},
+         {"/", ""},
+         {"", ""},
+         {"tun:1", "tun:1", "tun:1"},
+   };
+   for (const auto& test : cases) {
+      EXPECT_EQ(Find(test.path), test.found) << test.path;
+      EXPECT_EQ(Find(test.path, true), test.exact) << test.path;
+   }
+   Add({"/"});
+   EXPECT_EQ(Find("/sdkx"), "/");
+   EXPECT_EQ(Find("/a/b"), "/a/");
+   EXPECT_EQ(Find("other"), "");
+}
+
+TEST_F(EndpointTableTest, SeesThroughEscapes) {
+   Add({"/pub", "/admin", "/my%20files"});
+   const struct {
+      const char* target;
+      bool isSafe;
+   } cases[] = {
+         {"/pub/%2e%2e/admin", false}, {"/pub/%2E./admin/x", false},
+         {"/pub/..%2fadmin", false},   {"/pub/%3f/%2e%2e/%2e%2e/admin", false},
+         {"/%61dmin", false},          {"/pub/%2e%2e", false},
+         {"/pub/%2e%2e/pub/x", true},  {"/pub/%61%20b%3fx", true},
+         {"/pub/100%", true},          {"/pub/x?y=%2e%2e/%2e%2e/admin", true},
+         {"/my%20files/a%20b", true},  {"/nowhere%20", true},
+   };
+   for (const auto& test : cases) {
+      Ref<EndpointSpec> found;
+      EXPECT_EQ(_table.FindForTarget(test.target, found), test.isSafe) << test.target;
+   }
+   Ref<EndpointSpec> found;
+   _table.FindForTarget("/my%20files/a%20b", found);
+   EXPECT_EQ(found->_serverNamespace, "/my%20files");
+}
+
+TEST_F(EndpointTableTest, KeepsOneEndpointForEachNamespace) {
+   Add({"/b", "/a"});
+   EXPECT_THROW(Add({"/a/"}), AlreadyExistsException);
+   EXPECT_THROW(Add({"/a?x"}), AlreadyExistsException);
+   EXPECT_EQ(List(), "/a /b ");
+   _table.Remove("/a/");
+   EXPECT_THROW(_table.Remove("/a"), NotFoundException);
+   _table.Set({Spec("/d"), Spec("/c"), Spec("/d/"), Spec("/e")}, false);
+   EXPECT_EQ(List(), "/c /d /e ");
+}
+
+TEST_F(EndpointTableTest, RefusesWhatItCouldNotServe) {
+   const auto remote = MakeRef<SSLRemoteServiceSpec>("/tls", EndpointSpec::Allow, "h", 1, "", false,
+                                                     "thumbprint");
+   EXPECT_THROW(_table.Add(remote.Get(), false), NotSupportedException);
+   _table.Add(remote.Get(), true);
+   for (const char* const name : {"pipe", "a%2", "a%", "%1%", "%%1", "%1 %1"}) {
+      const auto ticket = MakeRef<TicketTunnelSpec>("/t", EndpointSpec::Allow, name);
+      EXPECT_THROW(_table.Add(ticket.Get(), false), InvalidArgumentException) << name;
+   }
+   _table.Add(MakeRef<TicketTunnelSpec>("/t", EndpointSpec::Allow, "/run/%1.sock").Get(), false);
+   EXPECT_EQ(List(), "/t /tls ");
+}
+
+// Connections are kept when an endpoint is replaced by an equal one.
+TEST(EndpointSpec, EqualsOneThatLeadsToTheSamePlace) {
+   using Local = LocalServiceSpec;
+   const auto spec = MakeRef<Local>("/a", EndpointSpec::Allow, 1);
+   EXPECT_TRUE(spec->Equals(spec.Get()));
+   EXPECT_TRUE(spec->Equals(MakeRef<Local>("/a", EndpointSpec::Allow, 1).Get()));
+   EXPECT_FALSE(spec->Equals(MakeRef<Local>("/a", EndpointSpec::Allow, 2).Get()));
+   EXPECT_FALSE(spec->Equals(MakeRef<Local>("/a", EndpointSpec::Reject, 1).Get()));
+   EXPECT_FALSE(spec->Equals(MakeRef<LocalTunnelSpec>("/a", EndpointSpec::Allow, 1).Get()));
+   EXPECT_FALSE(spec->Equals(nullptr));
+}
+
+TEST(EndpointSpec, ShowsClientsNoAddress) {
+   const auto spec = MakeRef<WSTunnelSpec>("/a", static_cast<EndpointSpec::Action>(7), "h", 80);
+   const std::string text = "_serverNamespace = /a action = Invalid _port = 80";
+   EXPECT_EQ(spec->DescribeToClient(), text);
+   EXPECT_TRUE(spec->ToString().ends_with("] " + text)) << spec->ToString();
+}
