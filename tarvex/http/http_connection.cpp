@@ -3,6 +3,7 @@
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/core/utf.h"
 #include "tarvex/http/exceptions.h"
+#include "tarvex/http/final_close.h"
 #include "tarvex/http/http_svc_impl.h"
 #include "tarvex/http/response_impl.h"
 #include "tarvex/stream/stream_control.h"
@@ -18,9 +19,8 @@ namespace {
 constexpr char kReadingRequest[] = "Timed out reading HTTP request.";
 constexpr char kBetweenRequests[] = "Timed out reading between HTTP requests.";
 
-// What is read from a client that still sends when its connection ends, and how long.
+// What is read from a client that still sends when its connection ends.
 constexpr uint64_t kMostBeforeClose = 262'144;
-constexpr int64_t kLongestBeforeClose = 5'000'000;
 
 // For what nobody wants to know.
 constexpr int32_t kScratchSize = 16'384;
@@ -307,45 +307,13 @@ void HttpConnection::Discard(const Ref<RequestImpl>& request, RequestBody* body,
 }
 
 void HttpConnection::CloseAfterAnswer(Input input) {
-   if ((input == Input::kRead && !System::HasInput(_stream.Get())) ||
-       !System::EndSending(_stream.Get())) {
+   if (input == Input::kRead && !System::HasInput(_stream.Get())) {
       _stream->Close();
       return;
    }
-   Ref<System::ScheduledItem> limit;
-   const Ref<HttpConnection> self(this);
-   System::GetThreadPoolOrApps()->ScheduleIoAfter(
-         [self](System::ScheduledItem*) { self->_stream->Close(); }, kLongestBeforeClose, limit);
-   if (input != Input::kBeingRead) {
-      ReadUntilClosed(limit, kMostBeforeClose);
-   }
-}
-
-void HttpConnection::ReadUntilClosed(const Ref<System::ScheduledItem>& limit, uint64_t budget) {
-   for (;;) {
-      const int32_t count = System::TryRead(_stream.Get(), scratch, kScratchSize);
-      if (count < 0) {
-         limit->Cancel();
-         _stream->Close();
-         return;
-      }
-      if (static_cast<uint64_t>(count) >= budget) {
-         return;  // until the limit, a client that cannot go on sending may find the answer
-      }
-      if (count == 0) {
-         const Ref<HttpConnection> self(this);
-         _stream->AsyncRead(nullptr, 0,
-                            [self, limit, budget](Stream*, Exception* exception, int32_t) {
-                               if (exception) {
-                                  limit->Cancel();
-                                  self->_stream->Close();
-                               } else {
-                                  self->ReadUntilClosed(limit, budget);
-                               }
-                            });
-         return;
-      }
-      budget -= static_cast<uint64_t>(count);
+   const Ref<FinalClose> close = MakeRef<FinalClose>(_stream.Get(), kMostBeforeClose);
+   if (close->Begin() && input != Input::kBeingRead) {
+      close->ReadAway();
    }
 }
 

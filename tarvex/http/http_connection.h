@@ -56,7 +56,6 @@ private:
    // Closes so that the client gets all that was written: a reset, the answer to input that nobody
    // reads, would take it away.
    void CloseAfterAnswer(Input input);
-   void ReadUntilClosed(const Ref<System::ScheduledItem>& limit, uint64_t budget);
 
    const Ref<HttpSvcImpl> _service;
    const std::shared_ptr<const HttpSvcConfig> _config;
