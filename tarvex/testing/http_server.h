@@ -1,9 +1,6 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 #include <functional>
 #include <map>
@@ -16,6 +13,7 @@
 #include "tarvex/http/request_handler_mixin.h"
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/raw_connection.h"
 
 // An HTTP server for tests, and a client that sees every byte.
 namespace HttpTesting {
@@ -46,48 +44,7 @@ private:
    }
 };
 
-class Client {
-public:
-   explicit Client(int port) : _socket(socket(AF_INET, SOCK_STREAM, 0)) {
-      sockaddr_in address{};
-      address.sin_family = AF_INET;
-      address.sin_port = htons(port);
-      address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-      EXPECT_EQ(0, connect(_socket, reinterpret_cast<sockaddr*>(&address), sizeof address));
-   }
-   ~Client() { close(_socket); }
-
-   void Send(std::string_view text) {
-      EXPECT_EQ(text.size(), send(_socket, text.data(), text.size(), MSG_NOSIGNAL));
-   }
-
-   // Until the end of the connection.
-   std::string ReadAll() {
-      std::string text;
-      char buffer[65536];
-      for (ssize_t count; (count = read(_socket, buffer, sizeof buffer)) != 0;) {
-         if (count < 0) {
-            return text + " RESET";
-         }
-         text.append(buffer, static_cast<size_t>(count));
-      }
-      return text;
-   }
-
-   // Until the text has come.
-   std::string ReadUntil(const std::string& end) {
-      std::string text;
-      for (char c; !text.ends_with(end) && read(_socket, &c, 1) == 1;) {
-         text += c;
-      }
-      return text;
-   }
-
-   int GetSocket() const { return _socket; }
-
-private:
-   const int _socket;
-};
+using Client = RawConnection;
 
 // Without the date, which changes.
 inline std::string Undated(std::string text) {
