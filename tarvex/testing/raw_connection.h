@@ -7,6 +7,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -40,6 +41,14 @@ public:
          }
          text.append(buffer, static_cast<size_t>(count));
       }
+      return text;
+   }
+
+   // As much, or less at the end of the connection.
+   std::string Read(size_t length) {
+      std::string text(length, '\0');
+      const ssize_t count = recv(_socket, text.data(), length, MSG_WAITALL);
+      text.resize(static_cast<size_t>(std::max<ssize_t>(count, 0)));
       return text;
    }
 
@@ -92,6 +101,7 @@ public:
    ~RawListener() { close(_socket); }
 
    int GetPort() const { return _port; }
+   int GetSocket() const { return _socket; }
 
    RawConnection Accept() {
       RawConnection connection;

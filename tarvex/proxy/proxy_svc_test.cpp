@@ -1,0 +1,503 @@
+#include "tarvex/proxy/proxy_svc.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "tarvex/config/config_factory.h"
+#include "tarvex/core/system_factory.h"
+#include "tarvex/proxy/proxy_svc_impl.h"
+#include "tarvex/testing/certificates.h"
+#include "tarvex/testing/folder.h"
+#include "tarvex/testing/free_port.h"
+#include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/raw_connection.h"
+#include "tarvex/testing/wait_until.h"
+
+using namespace Tarvex;
+using namespace Tarvex::Http;
+
+namespace {
+
+std::string MakeRequest(const std::string& line, const std::string& rest = "\r\n") {
+   return line + " HTTP/1.1\r\nHost: a\r\n" + rest;
+}
+
+std::string MakeAnswer(const std::string& body) {
+   return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+}
+
+// Lets each endpoint have one connection.
+class LimiterOfOne : public ObjectImpl, public virtual ConnectionsPerEndpoint {
+public:
+   uint32_t GetDefaultMaxConnectionsPerEndpoint() override { return 1; }
+   const uint32_t& GetDefaultMaxConnectionsPerEndpointRef() override { return _limit; }
+   void AddEndpoint(const std::string&, uint32_t) override {}
+   bool IncrementConnectionsPerEndpoint(const std::string&, Ref<Decrement>& out) override {
+      if (taken > 0) {
+         return false;
+      }
+      out = new Slot(taken);
+      return true;
+   }
+
+   std::atomic<int> taken{0};
+
+private:
+   class Slot : public ObjectImpl, public virtual Decrement {
+   public:
+      explicit Slot(std::atomic<int>& taken) : _taken(taken) { ++_taken; }
+      ~Slot() override { --_taken; }
+
+   private:
+      std::atomic<int>& _taken;
+   };
+
+   const uint32_t _limit = 1;
+};
+
+// The test is client and back end in turn, so that it sees every step. Endpoint /a leads to one
+// back end, /b to the other.
+class ProxySvcTest : public FolderTest {
+protected:
+   ProxySvcTest() {
+      JoinPool();
+      Ref<Service::Config> config;
+      Service::CreateScratchConfig(config);
+      config->GetRootView(_settings);
+   }
+   ~ProxySvcTest() override {
+      if (_proxy) {
+         _proxy->Stop();
+      }
+   }
+
+   void Start(ConnectionsPerEndpoint* connections = nullptr) {
+      _proxy = StartProxy(_port, connections, nullptr, false);
+      AddLocal("/a", _a);
+      AddLocal("/b", _b);
+   }
+
+   Ref<ProxySvc> StartProxy(int& port, ConnectionsPerEndpoint* connections,
+                            Ssl::SSLContext* context, bool useSSL) {
+      Ref<System::TCPServerSocket> socket;
+      System::GetSystemFactorySafe()->CreateTCPServerSocket(socket);
+      port = FindFreePort();
+      socket->Bind("127.0.0.1", port);
+      const Ref<ProxySvc> proxy =
+            MakeRef<ProxySvcImpl>(nullptr, socket.Get(), context, 443, useSSL, connections,
+                                  ProxySettings(), ProxySvcImpl::Views{_settings, nullptr});
+      proxy->Start();
+      return proxy;
+   }
+
+   void AddLocal(const std::string& name, const RawListener& backEnd) {
+      _proxy->AddEndpoint(
+            MakeRef<LocalServiceSpec>(name, EndpointSpec::Allow, backEnd.GetPort()).Get());
+   }
+
+   // Sends it and reads to the end of the connection.
+   std::string Exchange(const std::string& request) {
+      RawConnection client(_port);
+      client.Send(request);
+      return client.ReadAll();
+   }
+
+   // The back end gets the head, with the body if it ends like that, and answers.
+   static void Serve(RawConnection& backEnd, const std::string& target, const std::string& answer) {
+      const std::string head = backEnd.ReadUntil("\r\n\r\n");
+      EXPECT_TRUE(head.starts_with("GET " + target + " HTTP/1.1\r\n")) << head;
+      backEnd.Send(answer);
+   }
+
+   Ref<Ssl::SSLContext> MakeContext(const std::string& name) {
+      Ref<Crypto::PrivateKey> key;
+      Crypto::CreatePrivateKey(Path(name + ".key"), "", key);
+      Ref<Crypto::Certificate> certificate;
+      Crypto::CreateCertificate(Path(name + ".crt"), "", certificate);
+      Ref<Crypto::KeyStore> store;
+      Crypto::CreateKeyStore(key.Get(), certificate.Get(), {}, store);
+      Ref<Ssl::SSLContext> context;
+      Ssl::CreateSSLContext(store.Get(), false, context);
+      return context;
+   }
+
+   Ref<Service::Config::View> _settings;
+   Ref<ProxySvc> _proxy;
+   int _port = 0;
+   RawListener _a, _b;
+};
+
+TEST_F(ProxySvcTest, KeepsOneConnectionToEachBackEnd) {
+   Start();
+   RawConnection client(_port);
+   client.Send(MakeRequest("GET /a/1"));
+   RawConnection a = _a.Accept();
+   const std::string head = a.ReadUntil("\r\n\r\n");
+   EXPECT_EQ(
+         "GET /a/1 HTTP/1.1\r\nHost: a\r\nX-Forwarded-For: 127.0.0.1\r\n"
+         "X-Forwarded-Proto: http\r\n\r\n",
+         head);
+   a.Send(MakeAnswer("one"));
+   EXPECT_EQ(MakeAnswer("one"), client.ReadUntil("one"));
+   client.Send(MakeRequest("GET /b"));
+   RawConnection b = _b.Accept();
+   Serve(b, "/b", MakeAnswer("two"));
+   EXPECT_EQ(MakeAnswer("two"), client.ReadUntil("two"));
+   // An equal endpoint in place of the old one changes nothing.
+   _proxy->RemoveEndpoint("/a");
+   AddLocal("/a", _a);
+   client.Send(MakeRequest("GET /a/3"));
+   Serve(a, "/a/3", MakeAnswer("three"));
+   EXPECT_EQ(MakeAnswer("three"), client.ReadUntil("three"));
+   EXPECT_FALSE(_a.HasCaller());
+   // When the client leaves, so do its connections.
+   client.Close();
+   EXPECT_EQ("", a.ReadAll());
+   EXPECT_EQ("", b.ReadAll());
+}
+
+TEST_F(ProxySvcTest, AnswersPipelinedRequestsInOrder) {
+   Start();
+   RawConnection client(_port);
+   client.Send(MakeRequest("GET /a/1") + MakeRequest("GET /a/2") + MakeRequest("GET /b/3") +
+               MakeRequest("HEAD /a/4") + MakeRequest("GET /none"));
+   RawConnection a = _a.Accept();
+   Serve(a, "/a/1", "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n3;x\r\none\r\n");
+   EXPECT_TRUE(client.ReadUntil("one\r\n").ends_with("3;x\r\none\r\n"));
+   Serve(a, "/a/2", "");
+   EXPECT_FALSE(_b.HasCaller());
+   a.Send("0\r\nT: t\r\n\r\n" + MakeAnswer("two"));
+   RawConnection b = _b.Accept();
+   Serve(b, "/b/3", MakeAnswer("three"));
+   EXPECT_TRUE(a.ReadUntil("\r\n\r\n").starts_with("HEAD /a/4 "));
+   const std::string headAnswer = "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\n";
+   a.Send(headAnswer);
+   const std::string rest = client.ReadAll();
+   const std::string expected = "0\r\nT: t\r\n\r\n" + MakeAnswer("two") + MakeAnswer("three") +
+                                headAnswer + "HTTP/1.1 404 Not Found\r\n";
+   EXPECT_TRUE(rest.starts_with(expected)) << rest;
+}
+
+TEST_F(ProxySvcTest, RefusesWhatABackEndCouldReadInAnotherWay) {
+   Start();
+   const std::string post = "POST /a HTTP/1.1\r\n";
+   for (const std::string& request : {
+              post + "Content-Length: 5\r\nContent-Length: 5\r\n\r\nabcde",
+              post + "Content-Length: 5\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n",
+              post + "Content-Length: +5\r\n\r\nabcde",
+              post + "Transfer-Encoding: gzip, chunked\r\n\r\n0\r\n\r\n",
+              post + "Transfer-Encoding : chunked\r\n\r\n0\r\n\r\n",
+              post + "A: b\r\n c\r\n\r\n",
+              post + "A: b\nB: c\r\n\r\n",
+              std::string("GET /a HTTP/2.0\r\n\r\n"),
+              std::string("GET /a/%2e%2e/b HTTP/1.1\r\n\r\n"),
+              "GET /a HTTP/1.1\r\nA: " + std::string(70'000, 'a') + "\r\n\r\n",
+        }) {
+      EXPECT_TRUE(Exchange(request).starts_with("HTTP/1.1 400 Bad Request\r\n"))
+            << request.substr(0, 80);
+   }
+   EXPECT_FALSE(_a.HasCaller());
+}
+
+constexpr char kUpgrade[] = "Connection: Upgrade\r\nUpgrade: websocket\r\n\r\n";
+constexpr char kSwitch[] = "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\n\r\n";
+
+TEST_F(ProxySvcTest, AWebSocketBeginsWhenTheBackEndAccepts) {
+   const Ref<LimiterOfOne> limiter = MakeRef<LimiterOfOne>();
+   Start(limiter.Get());
+   RawConnection client(_port);
+   client.Send(MakeRequest("GET /a"));
+   RawConnection plain = _a.Accept();
+   Serve(plain, "/a", MakeAnswer("one"));
+   client.ReadUntil("one");
+   // A refusal, whose body and field may say what they like, and a second try.
+   client.Send(MakeRequest("GET /a/ws", kUpgrade));
+   RawConnection a = _a.Accept();
+   EXPECT_EQ("", plain.ReadAll());
+   const std::string refusal =
+         "HTTP/1.1 401 Unauthorized\r\nUpgrade: websocket\r\nContent-Length: 22\r\n\r\n"
+         "\r\nUpgrade: websocket\r\n";
+   Serve(a, "/a/ws", refusal);
+   EXPECT_EQ(refusal, client.ReadUntil("22\r\n\r\n\r\nUpgrade: websocket\r\n"));
+   // Frames come right behind either head; they are no requests.
+   client.Send(MakeRequest("GET /a/ws", kUpgrade) + "GET /b HTTP/1.1\r\n\r\n");
+   EXPECT_TRUE(a.ReadUntil("\r\n\r\n").find("\r\nUpgrade: websocket\r\n") != std::string::npos);
+   a.Send(std::string(kSwitch).substr(0, 40));
+   a.Send(std::string(kSwitch).substr(40) + "first");
+   EXPECT_EQ(std::string(kSwitch) + "first", client.ReadUntil("first"));
+   EXPECT_EQ("GET /b HTTP/1.1\r\n\r\n", a.ReadUntil("\r\n\r\n"));
+   client.Send("ping");
+   EXPECT_EQ("ping", a.ReadUntil("ping"));
+   a.Send("pong");
+   EXPECT_EQ("pong", client.ReadUntil("pong"));
+   // It counts until it ends.
+   EXPECT_TRUE(Exchange(MakeRequest("GET /a")).starts_with("HTTP/1.1 503 "));
+   client.Close();
+   EXPECT_EQ("", a.ReadAll());
+   EXPECT_TRUE(WaitUntil([&] { return limiter->taken == 0; }));
+}
+
+TEST_F(ProxySvcTest, TunnelsPassOnEverything) {
+   Start();
+   _proxy->AddEndpoint(MakeRef<LocalTunnelSpec>("tun:1", EndpointSpec::Allow, _a.GetPort()).Get());
+   _proxy->AddEndpoint(
+         MakeRef<LocalTunnelSpec>("/tunnel", EndpointSpec::Allow, _a.GetPort()).Get());
+   RawConnection client(_port);
+   client.Send("CONNECT tun:1 HTTP/1.1\r\nHost: tun:1\r\n\r\nearly");
+   RawConnection a = _a.Accept();
+   EXPECT_EQ("early", a.ReadUntil("early"));
+   const std::string answer = client.ReadUntil("\r\n\r\n");
+   EXPECT_TRUE(answer.starts_with("HTTP/1.1 200 OK\r\n")) << answer;
+   EXPECT_TRUE(answer.find("\r\nContent-Length: 0\r\n") != std::string::npos) << answer;
+   client.Send("later");
+   EXPECT_EQ("later", a.ReadUntil("later"));
+   a.Send("last words");
+   a.Close();
+   EXPECT_EQ("last words", client.ReadAll());
+
+   const std::string post = "POST /tunnel HTTP/1.1\r\nContent-Length: 4\r\n\r\nbody";
+   RawConnection other(_port);
+   other.Send(post);
+   RawConnection b = _a.Accept();
+   EXPECT_EQ(post, b.ReadUntil("body"));
+   b.Send("anything");
+   EXPECT_EQ("anything", other.ReadUntil("anything"));
+   other.Close();
+   EXPECT_EQ("", b.ReadAll());
+   EXPECT_TRUE(Exchange("CONNECT /a HTTP/1.1\r\n\r\n").starts_with("HTTP/1.1 405 "));
+}
+
+TEST_F(ProxySvcTest, ClientsBeyondTheLimitWait) {
+   _settings->Set("maxConnections", 2);
+   Start();
+   _proxy->AddEndpoint(
+         MakeRef<LocalTunnelSpec>("/tunnel", EndpointSpec::Allow, _b.GetPort()).Get());
+   RawConnection first(_port);
+   first.Send(MakeRequest("GET /a"));
+   RawConnection a = _a.Accept();
+   for (const char* request : {"GET /tunnel", "GET /b", "GET /none"}) {
+      RawConnection second(_port);
+      second.Send(std::string(request) + " HTTP/1.1\r\n");
+      RawConnection third(_port);
+      third.Send(MakeRequest("GET /none"));
+      second.Send("\r\n");
+      if (request == std::string("GET /none")) {
+         second.ReadAll();
+      } else {
+         _b.Accept().ReadUntil("\r\n\r\n");
+         char byte;
+         EXPECT_EQ(-1, recv(third.GetSocket(), &byte, 1, MSG_DONTWAIT)) << request;
+      }
+      second.Close();
+      EXPECT_TRUE(third.ReadAll().starts_with("HTTP/1.1 404 ")) << request;
+   }
+}
+
+TEST_F(ProxySvcTest, LastAnswersArriveDuringAnUpload) {
+   Start();
+   const std::string upload(3'000'000, 'u');
+   const std::string length = "Content-Length: 3000000\r\n\r\n";
+   const std::string early =
+         "HTTP/1.1 413 Too Large\r\nConnection: close\r\nContent-Length: 2\r\n\r\nno";
+   for (const bool isReset : {false, true}) {
+      RawConnection client(_port);
+      client.Send(MakeRequest("POST /a", length));
+      RawConnection a = _a.Accept();
+      a.ReadUntil("\r\n\r\n");
+      std::thread sender([&] { client.Send(upload); });
+      a.ReadUntil("uuu");
+      a.Send(early);
+      if (!isReset) {
+         shutdown(a.GetSocket(), SHUT_WR);
+         a.ReadAll();
+      }
+      a.Close();  // with input unread, this resets
+      sender.join();
+      EXPECT_EQ(early, client.ReadAll()) << isReset;
+   }
+   RawConnection client(_port);
+   client.Send(MakeRequest("POST /none", length));
+   client.Send(upload);
+   EXPECT_TRUE(client.ReadAll().starts_with("HTTP/1.1 404 "));
+}
+
+TEST_F(ProxySvcTest, PassesBodiesOnUnchangedAtThePaceOfTheSlower) {
+   Start();
+   std::string body;
+   for (int i = 0; i < 2'000'000; ++i) {
+      body += static_cast<char>(i * 7 + i / 251);
+   }
+   RawConnection client(_port);
+   std::string request = MakeRequest("POST /a", "Transfer-Encoding: chunked\r\n\r\n");
+   const std::string chunks = "ab;x=\"1\"\r\n" + body.substr(0, 0xab) + "\r\n1e0000\r\n" +
+                              body.substr(0, 0x1e0000) + "\r\n0\r\nT: t\r\n\r\n";
+   std::thread sender([&] { client.Send(request + chunks); });
+   RawConnection a = _a.Accept();
+   std::this_thread::sleep_for(std::chrono::milliseconds(50));
+   a.ReadUntil("\r\n\r\n");
+   EXPECT_TRUE(chunks == a.Read(chunks.size()));
+   sender.join();
+   // Without a length, the end of the connection ends the answer.
+   std::thread answering([&] {
+      a.Send("HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 200 OK\r\n\r\n" + body);
+      a.Close();
+   });
+   std::this_thread::sleep_for(std::chrono::milliseconds(50));
+   EXPECT_TRUE("HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 200 OK\r\n\r\n" + body == client.ReadAll());
+   answering.join();
+}
+
+TEST_F(ProxySvcTest, SaysWhatItCannotDo) {
+   Start();
+   const auto add = [&](EndpointSpec* spec) { _proxy->AddEndpoint(spec); };
+   using Spec = EndpointSpec;
+   add(new LocalServiceSpec("/down", Spec::Allow, FindFreePort()));
+   add(new LocalServiceSpec("/no", Spec::Reject, _a.GetPort()));
+   add(new LocalServiceSpec("/s", Spec::Redirect, _a.GetPort()));
+   add(new ServerRedirectSpec("/r", Spec::Redirect, "", 81, 307, false));
+   add(new ServerRedirectSpec("/odd", Spec::Allow, "h", 81, 301, false));
+   add(new WSTunnelSpec("/ws", Spec::Allow, "localhost", _a.GetPort()));
+   add(new TicketTunnelSpec("/t/", Spec::Allow, "/tmp/none-%1"));
+   _proxy->SetRedirectLocalClients(true);
+   const struct {
+      std::string request, answer;
+   } cases[] = {
+         {"GET /down", "503 Service Unavailable (Failed to connect to endpoint: "},
+         {"GET /no", "403 Forbidden"},
+         {"GET /s/x?y", "301 Moved Permanently"},
+         {"GET /r", "302 Found"},
+         {"GET /odd", "503 Service Unavailable"},
+         {"GET /ws", "503 Service Unavailable"},
+         {"GET /t/a/b", "400 Bad Request"},
+         {"GET /t/a\\b", "400 Bad Request"},
+         {"TRACE /a", "501 Not Implemented"},
+         {"GET", "400 Bad Request"},
+   };
+   for (const auto& [request, answer] : cases) {
+      const std::string received = Exchange(MakeRequest(request));
+      EXPECT_TRUE(received.starts_with("HTTP/1.1 " + answer)) << request << ": " << received;
+      EXPECT_EQ(std::string::npos, received.find("0x")) << received;
+   }
+   EXPECT_TRUE(Exchange(MakeRequest("GET /s/x?y")).find("\r\nLocation: https://a/s/x?y\r\n") !=
+               std::string::npos);
+   EXPECT_TRUE(Exchange(MakeRequest("HEAD /none")).ends_with("\r\n\r\n"));
+}
+
+TEST_F(ProxySvcTest, ClosesWhatIsStillConnectingWhenTheClientLeaves) {
+   const Ref<LimiterOfOne> limiter = MakeRef<LimiterOfOne>();
+   Start(limiter.Get());
+   // Nobody answers there: the queue of a listener that never accepts is full.
+   RawListener full;
+   listen(full.GetSocket(), 0);
+   RawConnection waiting(full.GetPort());
+   AddLocal("/full", full);
+   RawConnection client(_port);
+   client.Send(MakeRequest("GET /full"));
+   ASSERT_TRUE(WaitUntil([&] { return limiter->taken == 1; }));
+   client.Close();
+   EXPECT_TRUE(WaitUntil([&] { return limiter->taken == 0; }));
+}
+
+TEST_F(ProxySvcTest, AHeadHasOneTimeoutForAllOfIt) {
+   _settings->Set("readTimeoutMs", 200);
+   Start();
+   RawConnection client(_port);
+   // On a later request too, when there is no other time-out any more.
+   client.Send(MakeRequest("GET /a"));
+   RawConnection a = _a.Accept();
+   Serve(a, "/a", MakeAnswer("one"));
+   client.ReadUntil("one");
+   char end;
+   int sent = 0;
+   for (; sent < 100 && recv(client.GetSocket(), &end, 1, MSG_DONTWAIT) < 0 && errno == EAGAIN;
+        ++sent) {
+      client.Send("G");
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+   }
+   EXPECT_LT(sent, 100);
+}
+
+TEST_F(ProxySvcTest, ForwardsTheCertificateOfAClientThatShowsOne) {
+   MakeCertificate(_folder, "root", {.subject = "/CN=Root", .authority = true});
+   MakeCertificate(_folder, "server", {.issuer = "root"});
+   MakeCertificate(_folder, "user", {.issuer = "root"});
+   MakeCertificate(_folder, "stranger");
+   _settings->Set("clientCAListFile", Path("root.crt"));
+   const Ref<Ssl::SSLContext> server = MakeContext("server");
+   const std::string thumbprint = server->GetKeyStore()->GetCertificate()->GetThumbprint();
+   _proxy = StartProxy(_port, nullptr, server.Get(), true);
+   AddLocal("/a", _a);
+   _proxy->AddEndpoint(
+         MakeRef<LocalServiceSpec>("/cert", EndpointSpec::RequestCertificate, _b.GetPort()).Get());
+   for (const char* name : {"user", "stranger"}) {
+      const Ref<Ssl::SSLContext> context = MakeContext(name);
+      Ref<System::TCPClientSocket> socket;
+      System::GetSystemFactorySafe()->CreateTCPClientSocket(socket);
+      socket->Connect("127.0.0.1", _port);
+      Ref<Ssl::SSLStream> client;
+      context->CreateSSLStream(socket.Get(), client);
+      client->ClientHandshake("", thumbprint);
+      // Both at once: the second may not disturb the first one's answer.
+      const std::string requests =
+            MakeRequest("GET /a") +
+            MakeRequest("POST /cert",
+                        "X-SSL_Client-Certificate: forged\r\nContent-Length: 4\r\n\r\n"
+                        "body");
+      client->Write(requests.data(), static_cast<int32_t>(requests.size()));
+      std::string received;
+      std::thread reader([&] {
+         JoinPool();
+         char buffer[1000];
+         while (!received.ends_with("two")) {
+            received.append(buffer, client->Read(buffer, sizeof buffer));
+         }
+      });
+      RawConnection a = _a.Accept();
+      Serve(a, "/a", MakeAnswer("one"));
+      RawConnection b = _b.Accept();
+      const std::string head = b.ReadUntil("\r\n\r\n");
+      EXPECT_EQ("body", b.Read(4));
+      b.Send(MakeAnswer("two"));
+      reader.join();
+      EXPECT_EQ(MakeAnswer("one") + MakeAnswer("two"), received);
+      const Crypto::Blob* const der = context->GetKeyStore()->GetCertificate()->GetBlob();
+      const std::string line = "\r\nX-SSL-Client-Certificate: " +
+                               StringUtil::Base64Encode(der->GetData(), der->GetSize()) + "\r\n";
+      EXPECT_EQ(name == std::string("user"), head.find(line) != std::string::npos) << head;
+      EXPECT_EQ(std::string::npos, head.find("forged"));
+      EXPECT_NE(std::string::npos, head.find("\r\nX-Forwarded-Proto: https\r\n"));
+      client->Close();
+   }
+}
+
+TEST_F(ProxySvcTest, ReachesBackEndsOverTls) {
+   MakeCertificate(_folder, "server");
+   const Ref<Ssl::SSLContext> context = MakeContext("server");
+   int securePort = 0;
+   const Ref<ProxySvc> secure = StartProxy(securePort, nullptr, context.Get(), true);
+   secure->AddEndpoint(MakeRef<LocalServiceSpec>("/", EndpointSpec::Allow, _a.GetPort()).Get());
+   _proxy = StartProxy(_port, nullptr, context.Get(), false);
+   const std::string thumbprint = context->GetKeyStore()->GetCertificate()->GetThumbprint();
+   const auto add = [&](const std::string& name, const std::string& expected) {
+      _proxy->AddEndpoint(MakeRef<SSLRemoteServiceSpec>(name, EndpointSpec::Allow, "127.0.0.1",
+                                                        securePort, "/", true, expected)
+                                .Get());
+   };
+   add("/s", thumbprint);
+   add("/wrong", "00" + thumbprint.substr(2));
+   EXPECT_TRUE(Exchange(MakeRequest("GET /wrong")).starts_with("HTTP/1.1 503 "));
+   RawConnection client(_port);
+   client.Send(MakeRequest("GET /s/ws", kUpgrade));
+   RawConnection a = _a.Accept();
+   Serve(a, "/ws", std::string(kSwitch) + "first");
+   EXPECT_EQ(std::string(kSwitch) + "first", client.ReadUntil("first"));
+   client.Send("ping");
+   EXPECT_EQ("ping", a.ReadUntil("ping"));
+   a.Send("pong");
+   a.Close();
+   EXPECT_EQ("pong", client.ReadAll());
+   secure->Stop();
+}
+
+}  // namespace
