@@ -76,7 +76,9 @@ protected:
    template <typename Function>
    auto Bind(Function function) {
       return [self = Ref<Forwarder>(this), handler = HoldHandler(), function](auto... arguments) {
-         self->Run([&] { function(std::get<Exception*>(std::tuple(arguments...))); });
+         self->Run([&]() TARVEX_REQUIRES(thisConnection) {
+            function(std::get<Exception*>(std::tuple(arguments...)));
+         });
       };
    }
 
@@ -119,7 +121,7 @@ public:
                 int32_t port, Slot slot);
 
 protected:
-   void Connect() override;
+   void Connect() override TARVEX_REQUIRES(thisConnection);
    // The socket is connected.
    virtual void OnTcpConnected() TARVEX_REQUIRES(thisConnection) { OnConnected(nullptr); }
 
@@ -133,7 +135,7 @@ public:
                 int32_t port, const std::string& thumbprint, Slot slot);
 
 protected:
-   void OnTcpConnected() override;
+   void OnTcpConnected() override TARVEX_REQUIRES(thisConnection);
 
 private:
    const std::string _thumbprint;
@@ -145,7 +147,7 @@ public:
                       const std::string& pipeName, Slot slot);
 
 protected:
-   void Connect() override;
+   void Connect() override TARVEX_REQUIRES(thisConnection);
 
 private:
    const std::string _pipeName;
