@@ -59,7 +59,8 @@ ProxyReqHandlerImpl::ProxyReqHandlerImpl(ProxySvcImpl* service, Logger* parent,
 
 void ProxyReqHandlerImpl::Start() {
    LogTo(_logger.Get(), Logger::kVerbose, "New proxy client %1", _clientStream);
-   Run([] {});
+   // Most have sent their first request by now.
+   Run([this]() TARVEX_REQUIRES(thisConnection) { ReadClient(false); });
 }
 
 void ProxyReqHandlerImpl::Run(const std::function<void()>& function) {
@@ -138,24 +139,27 @@ void ProxyReqHandlerImpl::AwaitClient() {
 }
 
 void ProxyReqHandlerImpl::OnClientReady(Exception* exception) {
-   constexpr int kMostReads = 16;  // then others have their turn
    _isClientAwaited = false;
    if (_clientReader) {
       std::exchange(_clientReader, nullptr)();
-      return;
-   }
-   if (exception) {
+   } else if (exception) {
       OnClientEnd(exception);
-      return;
+   } else {
+      ReadClient(true);
    }
-   bool hasInput = true;
+}
+
+void ProxyReqHandlerImpl::ReadClient(bool hasInput) {
+   constexpr int kMostReads = 16;  // then others have their turn
    for (int reads = 0; reads < kMostReads && _state != State::kDone; ++reads) {
       const std::span<char> space = GetReadSpace();
+      if (space.empty()) {
+         return;
+      }
       int32_t length = 0;
       try {
-         length = space.empty() ? 0
-                                : ReadNow(_clientStream.Get(), space.data(),
-                                          static_cast<int32_t>(space.size()), hasInput);
+         length = ReadNow(_clientStream.Get(), space.data(), static_cast<int32_t>(space.size()),
+                          hasInput);
       } catch (const Exception& failure) {
          OnClientEnd(&failure);
          return;
@@ -167,7 +171,7 @@ void ProxyReqHandlerImpl::OnClientReady(Exception* exception) {
       _buffer.EndRead(static_cast<size_t>(length));
       while (TakeStep()) {
       }
-      if (static_cast<size_t>(length) < space.size() || space.empty()) {
+      if (static_cast<size_t>(length) < space.size()) {
          return;
       }
       hasInput = false;

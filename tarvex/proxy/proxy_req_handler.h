@@ -69,6 +69,8 @@ private:
    // Reading from the client.
    void AwaitClient() TARVEX_REQUIRES(thisConnection);
    void OnClientReady(Exception* exception) TARVEX_REQUIRES(thisConnection);
+   // `hasInput` tells that a wait for some has just ended.
+   void ReadClient(bool hasInput) TARVEX_REQUIRES(thisConnection);
    void OnClientEnd(const Exception* exception) TARVEX_REQUIRES(thisConnection);
    void LimitHead() TARVEX_REQUIRES(thisConnection);
    void SetReadTimeout(int64_t timeout) TARVEX_REQUIRES(thisConnection);
