@@ -102,6 +102,7 @@ bool ProxyReqHandlerImpl::TakeStep() {
             SendError(ResponseCode::BadRequest);
             return true;
          }
+         LimitDebt();
          return false;
       default:
          return false;
@@ -199,24 +200,31 @@ void ProxyReqHandlerImpl::SetReadTimeout(int64_t timeout) {
    _clientStream->SetReadTimeout(timeout, Logger::kWarning, kReadTimeoutText);
 }
 
-// The time-out is one for the whole head: a client that sends a byte now and then would otherwise
-// hold the connection for days.
-void ProxyReqHandlerImpl::LimitHead() {
+// The time-out is one for all of it: a client that sends a byte now and then would otherwise hold
+// the connection for days.
+void ProxyReqHandlerImpl::LimitDebt() {
    const int64_t timeout = _service->GetReadTimeout();
-   if (timeout < 0 || !_buffer.HasPartOfHead()) {
+   if (timeout < 0) {
       return;
    }
    const auto now = std::chrono::steady_clock::now();
-   if (!_headStart) {
-      _headStart = now;
+   if (!_debtStart) {
+      _debtStart = now;
    }
    const int64_t left =
-         timeout - std::chrono::duration_cast<std::chrono::microseconds>(now - *_headStart).count();
+         timeout - std::chrono::duration_cast<std::chrono::microseconds>(now - *_debtStart).count();
    if (left < 0) {
       LogTo(_logger.Get(), Logger::kWarning, kReadTimeoutText);
       CloseClient();
    } else {
       SetReadTimeout(left);
+   }
+}
+
+void ProxyReqHandlerImpl::EndDebt() {
+   if (_debtStart) {
+      _debtStart.reset();
+      SetReadTimeout(_idleTimeout);
    }
 }
 
@@ -234,13 +242,12 @@ void ProxyReqHandlerImpl::HandOver(std::function<void()> reader) {
 bool ProxyReqHandlerImpl::ReadHead() {
    const RequestBuffer::HeadState state = _buffer.ScanHead();
    if (state == RequestBuffer::HeadState::kIncomplete) {
-      LimitHead();
+      if (_buffer.HasPartOfHead()) {
+         LimitDebt();
+      }
       return false;
    }
-   if (_headStart) {
-      _headStart.reset();
-      SetReadTimeout(_idleTimeout);
-   }
+   EndDebt();
    if (state == RequestBuffer::HeadState::kComplete) {
       Handle([this]() TARVEX_REQUIRES(thisConnection) { Dispatch(); });
       return true;
@@ -353,7 +360,6 @@ void ProxyReqHandlerImpl::Redirect(const EndpointSpec& endpoint) {
 
 void ProxyReqHandlerImpl::AskForCertificate(const Ref<EndpointSpec>& endpoint) {
    _state = State::kRenegotiating;
-   SetReadTimeout(_service->GetReadTimeout());
    dynamic_cast<Ssl::SSLStream*>(_clientStream.Get())
          ->AsyncRenegotiate(
                _service->GetClientCAListFile(), nullptr,
@@ -368,7 +374,7 @@ void ProxyReqHandlerImpl::OnRenegotiated(const Ref<EndpointSpec>& endpoint, Exce
    if (_state != State::kRenegotiating) {
       return;
    }
-   SetReadTimeout(_idleTimeout);
+   EndDebt();
    if (exception) {
       LogTo(_logger.Get(), Logger::kError, "Renegotiate failed: %1", exception);
       SendError(ResponseCode::BadRequest);

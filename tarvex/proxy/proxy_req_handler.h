@@ -72,7 +72,9 @@ private:
    // `hasInput` tells that a wait for some has just ended.
    void ReadClient(bool hasInput) TARVEX_REQUIRES(thisConnection);
    void OnClientEnd(const Exception* exception) TARVEX_REQUIRES(thisConnection);
-   void LimitHead() TARVEX_REQUIRES(thisConnection);
+   // While the client owes the rest of a head, or its certificate: closes it in time.
+   void LimitDebt() TARVEX_REQUIRES(thisConnection);
+   void EndDebt() TARVEX_REQUIRES(thisConnection);
    void SetReadTimeout(int64_t timeout) TARVEX_REQUIRES(thisConnection);
    std::span<char> GetReadSpace() TARVEX_REQUIRES(thisConnection);
    // Leaves the client's stream to `reader`, which is called when it may read.
@@ -135,10 +137,9 @@ private:
    std::vector<Ref<Forwarder>> _forwarders TARVEX_GUARDED_BY(thisConnection);
    Ref<Forwarder> _forwarder TARVEX_GUARDED_BY(thisConnection);  // the client hears from this one
 
-   // When the first part of an unfinished head came.
-   std::optional<std::chrono::steady_clock::time_point> _headStart
+   std::optional<std::chrono::steady_clock::time_point> _debtStart
          TARVEX_GUARDED_BY(thisConnection);
-   int64_t _idleTimeout TARVEX_GUARDED_BY(thisConnection);  // of reads except for a head's rest
+   int64_t _idleTimeout TARVEX_GUARDED_BY(thisConnection);  // without a debt
    std::string _response TARVEX_GUARDED_BY(thisConnection);
 };
 

@@ -7,6 +7,7 @@
 #include "tarvex/config/config_factory.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/proxy/proxy_svc_impl.h"
+#include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/certificates.h"
 #include "tarvex/testing/folder.h"
 #include "tarvex/testing/free_port.h"
@@ -498,6 +499,52 @@ TEST_F(ProxySvcTest, ReachesBackEndsOverTls) {
    a.Close();
    EXPECT_EQ("pong", client.ReadAll());
    secure->Stop();
+}
+
+TEST_F(ProxySvcTest, StopsAcceptingWhenItCannotGoOn) {
+   Ref<System::TCPServerSocket> socket;
+   System::GetSystemFactorySafe()->CreateTCPServerSocket(socket);
+   _port = FindFreePort();
+   socket->Bind("127.0.0.1", _port);
+   _proxy = CreateReverseHttpProxy(nullptr, socket.Get(), nullptr, 443, false, nullptr);
+   const CapturedLog log;
+   const auto countFailures = [&] {
+      const std::vector<std::string> lines = log.Lines();
+      return std::count_if(lines.begin(), lines.end(), [](const std::string& line) {
+         return line.find("Accept on client connection failed") != std::string::npos;
+      });
+   };
+   _proxy->Start();
+   _proxy->Start();
+   ASSERT_TRUE(WaitUntil([&] { return countFailures() == 1; }));
+   EXPECT_TRUE(Exchange(MakeRequest("GET /")).starts_with("HTTP/1.1 404 "));
+   socket->Close();
+   ASSERT_TRUE(WaitUntil([&] { return countFailures() == 2; }));
+   std::this_thread::sleep_for(std::chrono::milliseconds(150));  // longer than before a new try
+   EXPECT_EQ(2, countFailures());
+}
+
+TEST(ProxySettings, MustFitEachOther) {
+   Ref<Service::Config> config;
+   Service::CreateScratchConfig(config);
+   Ref<Service::Config::View> root;
+   config->GetRootView(root);
+   const struct {
+      std::string key, value;
+   } cases[] = {{"bufferInitSize", "0"},
+                {"bufferInitSize", "70000"},
+                {"bufferGrowRatio", "1.0"},
+                {"uriMaxDistensionSize", "-1"},
+                {"uriMaxDistensionSize", "70000"}};
+   int number = 0;
+   for (const auto& [key, value] : cases) {
+      const std::string name = "case" + std::to_string(++number);
+      root->Set(name + "/" + key, value);
+      Ref<Service::Config::View> view;
+      config->GetView(name, view);
+      EXPECT_THROW(ReadProxySettings(view.Get()), InvalidArgumentException) << key << value;
+   }
+   EXPECT_EQ(8192, ReadProxySettings(nullptr).bufferInitSize);
 }
 
 }  // namespace

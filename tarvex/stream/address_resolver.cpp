@@ -89,11 +89,18 @@ void TCPAddressResolver::AsyncResolve(StreamIoObject::WaitCompletion completion)
       _callback = BindToQueue<const error_code&>(_completionQueue.Get(), std::move(completion));
       _results.clear();
    }
-   // An address needs no look-up.
+   // An address needs no look-up, and neither does this host.
+   const auto port = static_cast<uint16_t>(_port);
    error_code notNumeric;
    const auto address = boost::asio::ip::make_address(_host, notNumeric);
    if (!notNumeric && HasValidPort()) {
-      Finish({Endpoint(address, static_cast<uint16_t>(_port))}, {});
+      Finish({Endpoint(address, port)}, {});
+      return;
+   }
+   if (IsLocalhost() && HasValidPort()) {
+      Finish({Endpoint(boost::asio::ip::address_v4::loopback(), port),
+              Endpoint(boost::asio::ip::address_v6::loopback(), port)},
+             {});
       return;
    }
    boost::asio::post(GetLookUpThreads(), [self = Ref<TCPAddressResolver>(this)] {
