@@ -10,6 +10,7 @@
 #include "tarvex/testing/folder.h"
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/tls_context.h"
 
 namespace Tarvex::Http {
 namespace {
@@ -53,29 +54,15 @@ protected:
       _port = FindFreePort();
       socket->Bind("127.0.0.1", _port);
       Ref<System::ServerSocket> secured;
-      MakeContext("server")->CreateSSLServerSocket(socket.Get(), secured);
+      MakeTlsContext(Path("server"))->CreateSSLServerSocket(socket.Get(), secured);
       CreateHttpSvc(secured.Get(), nullptr, {}, _service);
       _service->SetDefaultRequestHandler(MakeRef<EchoHandler>().Get());
       _service->Start();
    }
    ~HttpsTest() override { _service->Stop(); }
 
-   // Without a name, it has no certificate.
-   Ref<Ssl::SSLContext> MakeContext(const std::string& name) const {
-      Ref<Crypto::PrivateKey> key;
-      Ref<Crypto::Certificate> certificate;
-      if (!name.empty()) {
-         Crypto::CreatePrivateKey(Path(name + ".key"), "", key);
-         Crypto::CreateCertificate(Path(name + ".crt"), "", certificate);
-      }
-      Ref<Crypto::KeyStore> store;
-      Crypto::CreateKeyStore(key.Get(), certificate.Get(), {}, store);
-      Ref<Ssl::SSLContext> context;
-      Ssl::CreateSSLContext(store.Get(), false, context);
-      return context;
-   }
    Ref<UserAgent> MakeAgent(const std::string& peerName) const {
-      const Ref<Ssl::SSLContext> context = MakeContext("");
+      const Ref<Ssl::SSLContext> context = MakeTlsContext("");
       context->LoadVerifyLocations(Path("root.crt"), "");
       Ref<ConnectionSpec> spec;
       CreateTCPConnectionSpec("127.0.0.1", _port, false, spec);

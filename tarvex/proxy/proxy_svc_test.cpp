@@ -13,6 +13,7 @@
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/raw_connection.h"
+#include "tarvex/testing/tls_context.h"
 #include "tarvex/testing/wait_until.h"
 
 using namespace Tarvex;
@@ -109,18 +110,6 @@ protected:
       const std::string head = backEnd.ReadUntil("\r\n\r\n");
       EXPECT_TRUE(head.starts_with("GET " + target + " HTTP/1.1\r\n")) << head;
       backEnd.Send(answer);
-   }
-
-   Ref<Ssl::SSLContext> MakeContext(const std::string& name) {
-      Ref<Crypto::PrivateKey> key;
-      Crypto::CreatePrivateKey(Path(name + ".key"), "", key);
-      Ref<Crypto::Certificate> certificate;
-      Crypto::CreateCertificate(Path(name + ".crt"), "", certificate);
-      Ref<Crypto::KeyStore> store;
-      Crypto::CreateKeyStore(key.Get(), certificate.Get(), {}, store);
-      Ref<Ssl::SSLContext> context;
-      Ssl::CreateSSLContext(store.Get(), false, context);
-      return context;
    }
 
    Ref<Service::Config::View> _settings;
@@ -425,14 +414,14 @@ TEST_F(ProxySvcTest, ForwardsTheCertificateOfAClientThatShowsOne) {
    MakeCertificate(_folder, "user", {.issuer = "root"});
    MakeCertificate(_folder, "stranger");
    _settings->Set("clientCAListFile", Path("root.crt"));
-   const Ref<Ssl::SSLContext> server = MakeContext("server");
+   const Ref<Ssl::SSLContext> server = MakeTlsContext(Path("server"));
    const std::string thumbprint = server->GetKeyStore()->GetCertificate()->GetThumbprint();
    _proxy = StartProxy(_port, nullptr, server.Get(), true);
    AddLocal("/a", _a);
    _proxy->AddEndpoint(
          MakeRef<LocalServiceSpec>("/cert", EndpointSpec::RequestCertificate, _b.GetPort()).Get());
    for (const char* name : {"user", "stranger"}) {
-      const Ref<Ssl::SSLContext> context = MakeContext(name);
+      const Ref<Ssl::SSLContext> context = MakeTlsContext(Path(name));
       Ref<System::TCPClientSocket> socket;
       System::GetSystemFactorySafe()->CreateTCPClientSocket(socket);
       socket->Connect("127.0.0.1", _port);
@@ -474,7 +463,7 @@ TEST_F(ProxySvcTest, ForwardsTheCertificateOfAClientThatShowsOne) {
 
 TEST_F(ProxySvcTest, ReachesBackEndsOverTls) {
    MakeCertificate(_folder, "server");
-   const Ref<Ssl::SSLContext> context = MakeContext("server");
+   const Ref<Ssl::SSLContext> context = MakeTlsContext(Path("server"));
    int securePort = 0;
    const Ref<ProxySvc> secure = StartProxy(securePort, nullptr, context.Get(), true);
    secure->AddEndpoint(MakeRef<LocalServiceSpec>("/", EndpointSpec::Allow, _a.GetPort()).Get());

@@ -14,6 +14,7 @@
 #include "tarvex/testing/folder.h"
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/tls_context.h"
 #include "tarvex/testing/wait_until.h"
 
 namespace Tarvex::Ssl {
@@ -36,25 +37,13 @@ protected:
       MakeCertificate(_folder, "user", {.subject = "/CN=User", .issuer = "root"});
       TrustCertificate(Path("trusted"), Path("root.crt"));
       setenv("SSL_CERT_DIR", Path("trusted").c_str(), 1);
-      _serverContext = MakeContext("a.test");
-      _clientContext = MakeContext("user");
+      _serverContext = MakeTlsContext(Path("a.test"));
+      _clientContext = MakeTlsContext(Path("user"));
       System::GetSystemFactorySafe()->CreateTCPServerSocket(_listener);
       _port = FindFreePort();
       _listener->Bind("127.0.0.1", _port);
    }
    ~SslStreamTest() override { _listener->Close(); }
-
-   Ref<SSLContext> MakeContext(const std::string& name, bool requestClientCertificate = false) {
-      Ref<Crypto::PrivateKey> key;
-      Crypto::CreatePrivateKey(Path(name + ".key"), "", key);
-      Ref<Crypto::Certificate> certificate;
-      Crypto::CreateCertificate(Path(name + ".crt"), "", certificate);
-      Ref<Crypto::KeyStore> store;
-      Crypto::CreateKeyStore(key.Get(), certificate.Get(), {}, store);
-      Ref<SSLContext> context;
-      CreateSSLContext(store.Get(), requestClientCertificate, context);
-      return context;
-   }
 
    void Connect() {
       Ref<System::TCPClientSocket> socket;
@@ -336,7 +325,7 @@ TEST_F(SslStreamTest, AServerSocketAcceptsBesideASilentClientAndChangesItsCertif
    const Ref<SSLStream> early = connect();
    oldAccepted.get();
    EXPECT_EQ(oldReady.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
-   MakeContext("new")->RebindServerSocket(server.Get());
+   MakeTlsContext(Path("new"))->RebindServerSocket(server.Get());
    auto [newAccepted, newReady] = accept();
    EXPECT_TRUE(showsNew(connect()));
    EXPECT_TRUE(newReady.get());
