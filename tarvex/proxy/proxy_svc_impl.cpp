@@ -194,6 +194,11 @@ void ProxySvcImpl::Stop() {
    LogTo(_logger.Get(), Logger::kInfo, "Stopped Proxy service");
 }
 
+bool ProxySvcImpl::IsStopped() const {
+   const MutexLock lock(_acceptLock);
+   return !_socket;
+}
+
 void ProxySvcImpl::IssueAccept() {
    Ref<System::ServerSocket> socket;
    {
@@ -228,7 +233,9 @@ void ProxySvcImpl::OnAccept(Exception* exception, Stream* stream) {
       if (_useSSL && _settings.auditLogging) {
          AuditEvent(_logger.Get(), "https.connect", false, {{"reason", "accept(2) failed"}});
       }
-      LogTo(_logger.Get(), Logger::kWarning, "Accept on client connection failed: %1", exception);
+      // A socket that was closed on purpose has not failed.
+      LogTo(_logger.Get(), IsStopped() ? Logger::kVerbose : Logger::kWarning,
+            "Accept on client connection failed: %1", exception);
       // The host has closed the socket, or started the service twice.
       const bool isFinal = dynamic_cast<CanceledException*>(exception) ||
                            dynamic_cast<InProgressException*>(exception) ||

@@ -61,6 +61,7 @@ private:
 
    bool HasTls() const TARVEX_REQUIRES_SHARED(this) { return _sslContext || _sslContextPool; }
 
+   bool IsStopped() const;
    // While clients are below their limit, one accept is pending or about to be retried.
    void IssueAccept();
    void RetryAccept();
