@@ -154,8 +154,7 @@ std::string WSTunnelSpec::ToString() const {
 
 bool WSTunnelSpec::Equals(const EndpointSpec* other) const {
    return EndpointSpec::Equals(other) &&
-          HasSameFields(*this, other, &WSTunnelSpec::_host, &WSTunnelSpec::_port,
-                        &WSTunnelSpec::_backendStream);
+          HasSameFields(*this, other, &WSTunnelSpec::_host, &WSTunnelSpec::_port);
 }
 
 WSSTunnelSpec::WSSTunnelSpec(std::string serverNamespace, Action action, std::string host,
@@ -172,7 +171,7 @@ std::string WSSTunnelSpec::ToString() const {
 bool WSSTunnelSpec::Equals(const EndpointSpec* other) const {
    return EndpointSpec::Equals(other) &&
           HasSameFields(*this, other, &WSSTunnelSpec::_host, &WSSTunnelSpec::_port,
-                        &WSSTunnelSpec::_thumbprint, &WSSTunnelSpec::_backendStream);
+                        &WSSTunnelSpec::_thumbprint);
 }
 
 }  // namespace Tarvex::Http

@@ -4,11 +4,9 @@
 #include <string>
 
 #include "tarvex/core/object.h"
-#include "tarvex/core/stream.h"
 
 // What the reverse proxy does with the requests whose path lies under one namespace: a host makes a
-// spec for each endpoint and adds it to the proxy. Specs never change, so any thread may use them;
-// only the web-socket ones, which the proxy makes for one request each, are filled in later.
+// spec for each endpoint and adds it to the proxy. Specs never change, so any thread may use them.
 namespace Tarvex::Http {
 
 class TARVEX_API EndpointSpec : public ObjectImpl {
@@ -135,9 +133,6 @@ public:
 
    const std::string _host;
    const int32_t _port;
-   // The connection to the back end: from its forwarder, once it is up, to the tunnel. Guarded by
-   // the lock of the request's handler.
-   Ref<System::Stream> _backendStream;
 };
 
 class TARVEX_API WSSTunnelSpec : public TunnelSpec {
@@ -150,7 +145,6 @@ public:
    const std::string _host;
    const int32_t _port;
    const std::string _thumbprint;
-   Ref<System::Stream> _backendStream;  // as above
 };
 
 }  // namespace Tarvex::Http

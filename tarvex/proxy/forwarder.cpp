@@ -51,6 +51,10 @@ void Forwarder::OnConnected(const Exception* exception) {
    _handler->OnForwarderConnected(this, exception == nullptr);
 }
 
+bool Forwarder::IsIdle() const {
+   return !System::HasInput(_serverStream.Get());
+}
+
 void Forwarder::Close() {
    _state = State::kClosed;
    if (_serverStream) {

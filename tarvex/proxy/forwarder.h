@@ -29,7 +29,8 @@ public:
 
    // Tells the handler when it has ended (OnConnected).
    void StartConnect() TARVEX_REQUIRES(thisConnection);
-   bool IsConnected() const TARVEX_REQUIRES(thisConnection) { return _state == State::kConnected; }
+   // Whether the back end has kept the connection open and quiet since its last answer.
+   bool IsIdle() const TARVEX_REQUIRES(thisConnection);
    // Ends what is under way, and gives the endpoint's slot back.
    void Close() TARVEX_REQUIRES(thisConnection);
 

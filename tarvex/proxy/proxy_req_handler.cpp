@@ -113,6 +113,9 @@ void ProxyReqHandlerImpl::Handle(const std::function<void()>& function) {
    try {
       function();
    } catch (const std::exception& exception) {
+      if (_state == State::kAnswering || _state == State::kDone) {
+         throw;  // the last words can't be said, or others have the client's stream
+      }
       LogTo(_logger.Get(), Logger::kError, "Failed to handle a request: %1", exception.what());
       SendError(ResponseCode::InternalServerError);
    }
@@ -411,7 +414,7 @@ std::string ProxyReqHandlerImpl::GetClientCertificate() const {
 
 void ProxyReqHandlerImpl::Forward(const Ref<EndpointSpec>& endpoint,
                                   const std::string& certificate) {
-   // An endpoint with more than this many open requests lets the client wait.
+   // A client with as many unanswered requests waits before it sends more.
    constexpr size_t kMostPendingAnswers = 64;
    if (!_addresses) {
       LogTo(_logger.Get(), Logger::kWarning, "Closing a client connection without an address");
@@ -454,7 +457,8 @@ void ProxyReqHandlerImpl::SelectForwarder(const Ref<EndpointSpec>& endpoint) {
    auto found = std::find_if(_forwarders.begin(), _forwarders.end(), [&](const auto& forwarder) {
       return forwarder->GetEndpoint()->_serverNamespace == endpoint->_serverNamespace;
    });
-   if (found != _forwarders.end() && !(*found)->GetEndpoint()->Equals(endpoint.Get())) {
+   if (found != _forwarders.end() &&
+       (!(*found)->GetEndpoint()->Equals(endpoint.Get()) || !(*found)->IsIdle())) {
       (*found)->Close();
       _forwarders.erase(found);
       found = _forwarders.end();
@@ -492,11 +496,9 @@ void ProxyReqHandlerImpl::OnForwarderConnected(Forwarder* forwarder, bool succee
       return;
    }
    // From now on the back end decides how long both may be silent.
-   if (_idleTimeout >= 0) {
-      _idleTimeout = -1;
-      SetReadTimeout(-1);
-      _clientStream->SetWriteTimeout(-1, Logger::kWarning, "");
-   }
+   _idleTimeout = -1;
+   SetReadTimeout(-1);
+   _clientStream->SetWriteTimeout(-1, Logger::kWarning, "");
    BeginRequest();
 }
 
@@ -645,6 +647,7 @@ void ProxyReqHandlerImpl::FinishClient() {
 }
 
 void ProxyReqHandlerImpl::StartTunnel(const Ref<TunnelSpec>& spec) {
+   _state = State::kDone;
    const std::string path = _head.GetTarget().substr(0, _head.GetTarget().find('?'));
    const Ref<TunnelHandlerImpl> tunnel = MakeRef<TunnelHandlerImpl>(
          _logger.Get(), _clientStream.Get(), spec.Get(), path,
@@ -659,6 +662,7 @@ void ProxyReqHandlerImpl::StartTunnel(const Ref<TunnelSpec>& spec) {
 }
 
 void ProxyReqHandlerImpl::SwitchToWebSocketTunnel() {
+   _state = State::kDone;
    Forwarder::BackEnd backEnd = _forwarder->Release();
    const Ref<TunnelHandlerImpl> tunnel = MakeRef<TunnelHandlerImpl>(
          _logger.Get(), _clientStream.Get(), dynamic_cast<TunnelSpec*>(_forwarder->GetEndpoint()),

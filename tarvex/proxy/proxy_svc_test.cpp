@@ -141,10 +141,16 @@ TEST_F(ProxySvcTest, KeepsOneConnectionToEachBackEnd) {
    Serve(a, "/a/3", MakeAnswer("three"));
    EXPECT_EQ(MakeAnswer("three"), client.ReadUntil("three"));
    EXPECT_FALSE(_a.HasCaller());
+   // One that has closed meanwhile is replaced.
+   b.Close();
+   client.Send(MakeRequest("GET /b/4"));
+   RawConnection other = _b.Accept();
+   Serve(other, "/b/4", MakeAnswer("four"));
+   EXPECT_EQ(MakeAnswer("four"), client.ReadUntil("four"));
    // When the client leaves, so do its connections.
    client.Close();
    EXPECT_EQ("", a.ReadAll());
-   EXPECT_EQ("", b.ReadAll());
+   EXPECT_EQ("", other.ReadAll());
 }
 
 TEST_F(ProxySvcTest, AnswersPipelinedRequestsInOrder) {
