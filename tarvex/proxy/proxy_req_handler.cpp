@@ -269,9 +269,9 @@ bool ProxyReqHandlerImpl::ReadHead() {
 
 void ProxyReqHandlerImpl::Dispatch() {
    if (const std::optional<Refusal> refusal = _head.Parse(_buffer.GetHead())) {
-      LogTo(_logger.Get(), Logger::kInfo, refusal->reason.c_str());
+      LogTo(_logger.Get(), Logger::kInfo, "%1", refusal->reason);
       if (!refusal->warning.empty()) {
-         LogTo(_logger.Get(), Logger::kWarning, refusal->warning.c_str());
+         LogTo(_logger.Get(), Logger::kWarning, "%1", refusal->warning);
       }
       SendError(refusal->status);
       return;
