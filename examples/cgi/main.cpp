@@ -46,6 +46,7 @@ int main() {
       config->GetRootView(settings);
       // The log would be mixed with the reply.
       settings->Set("log/outputToConsole", "false");
+      settings->Set("log/outputToFiles", "false");
       Service::InitApp(config.Get());
       Ref<Soap::SoapSvc> service;
       Soap::CreateCgiSoapSvc(Service::GetDefaultLoggerSafe(), service);

@@ -189,6 +189,7 @@ int main(int argc, char** argv) {
       Service::CreateScratchConfig(config);
       config->GetRootView(settings);
       settings->Set("log/outputToConsole", false);  // standard output is for bodies
+      settings->Set("log/outputToFiles", false);
       Service::InitApp(config.Get());
       succeeded = Fetcher(options).Run();
    } catch (const std::exception& error) {

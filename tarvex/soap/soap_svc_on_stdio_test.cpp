@@ -65,6 +65,7 @@ protected:
          config->GetRootView(settings);
          settings->Set("log/outputToConsole", "false");
          settings->Set("log/directory", _folder);
+         settings->Set("log/name", "soap");
          Service::InitApp(config.Get());
          const auto dispatcher = MakeRef<TestDispatcher>();
          dispatcher->answer = answer;
