@@ -8,6 +8,8 @@
 #include "tarvex/logging/file_roller_impl.h"
 #include "tarvex/logging/rollover_log_writer_impl.h"
 #include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/process/sys_command_win32.h"
+#include "tarvex/stream/descriptor_stream.h"
 #include "tarvex/stream/tcp_client_socket.h"
 #include "tarvex/stream/tcp_server_socket.h"
 #include "tarvex/system/backtrace_impl.h"
@@ -22,6 +24,15 @@
 
 // The one file that names every implementation.
 namespace Tarvex::System {
+
+namespace {
+
+// A handle is the number of a descriptor.
+int32_t ToDescriptor(void* handle) {
+   return static_cast<int32_t>(reinterpret_cast<intptr_t>(handle));
+}
+
+}  // namespace
 
 constinit std::atomic<SystemFactory*> SystemFactory::sInstance{nullptr};
 constinit std::atomic<SystemFactory*> SystemFactory::sDefaultInstance{nullptr};
@@ -147,12 +158,18 @@ void SystemFactory::CreateQuickBacktrace(Ref<Backtrace>& out) {
    out = new BacktraceImpl(false);
 }
 
-void SystemFactory::CreateSysCommand(const SysCommandSpec&, Ref<SysCommand>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateSysCommand(const SysCommandSpec& spec, Ref<SysCommand>& out) {
+   Ref<SysCommand> command;
+   CreateSysCommand(command);
+   command->SetCommand(spec.command);
+   command->SetArgs(spec.args);
+   command->SetEnv(spec.env);
+   command->SetWorkingDir(spec.workingDir);
+   out = command;
 }
 
-void SystemFactory::CreateSysCommand(Ref<SysCommand>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateSysCommand(Ref<SysCommand>& out) {
+   out = new SysCommandWin32;
 }
 
 void SystemFactory::GetFile(const std::string& path, Ref<File>& out) {
@@ -193,16 +210,18 @@ void SystemFactory::CreateImpersonator(Ref<Impersonator>& out) {
    out = new ImpersonatorWin32;
 }
 
-void SystemFactory::CreateDescriptorStream(void*, WorkQueue*, WorkQueue*, Ref<DescriptorStream>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateDescriptorStream(void* handle, WorkQueue* queue,
+                                           WorkQueue* completionQueue, Ref<DescriptorStream>& out) {
+   out = new DescriptorStreamAsio(ToDescriptor(handle), queue, completionQueue);
 }
 
-void SystemFactory::CreateDescriptorStream(void*, WorkQueue*, Ref<DescriptorStream>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateDescriptorStream(void* handle, WorkQueue* queue,
+                                           Ref<DescriptorStream>& out) {
+   out = new DescriptorStreamAsio(ToDescriptor(handle), queue);
 }
 
-void SystemFactory::CreateDescriptorStream(void*, Ref<DescriptorStream>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateDescriptorStream(void* handle, Ref<DescriptorStream>& out) {
+   out = new DescriptorStreamAsio(ToDescriptor(handle));
 }
 
 void SystemFactory::CreateThreadControl(Ref<ThreadControl>& out) {

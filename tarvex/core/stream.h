@@ -107,7 +107,8 @@ public:
 
 class TARVEX_API NamedPipeServer : public virtual ServerSocket {};
 
-// A stream over any handle that the system can read and write.
+// A stream over any handle that the system can read and write. It makes the handle non-blocking, also
+// for other processes that share it, as they may a terminal.
 class TARVEX_API DescriptorStream : public virtual Stream {
 public:
    // Cancels what is pending on the handle.

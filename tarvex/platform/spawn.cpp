@@ -29,9 +29,10 @@ std::vector<char*> ToPointers(const std::vector<std::string>& texts) {
 
 class Attributes {
 public:
-   Attributes() {
+   explicit Attributes(bool ownSession) {
       posix_spawnattr_init(&_value);
-      posix_spawnattr_setflags(&_value, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+      const int session = ownSession ? POSIX_SPAWN_SETSID : 0;
+      posix_spawnattr_setflags(&_value, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | session);
       sigset_t signals;
       sigfillset(&signals);
       posix_spawnattr_setsigdefault(&_value, &signals);
@@ -106,8 +107,8 @@ int32_t SpawnProcess(const SpawnRequest& request) {
          request.environment ? ToPointers(*request.environment) : std::vector<char*>();
    pid_t id;
    const ProcessIdentityScope asProcess;
-   const Errno error{posix_spawnp(&id, program.c_str(), actions.Get(), Attributes().Get(),
-                                  arguments.data(),
+   const Errno error{posix_spawnp(&id, program.c_str(), actions.Get(),
+                                  Attributes(request.ownSession).Get(), arguments.data(),
                                   request.environment ? environment.data() : environ)};
    if (error) {
       Fail(ErrorFromErrno(error));

@@ -19,6 +19,7 @@ struct SpawnRequest {
    int32_t input = -1;
    int32_t output = -1;
    int32_t error = -1;
+   bool ownSession = false;  // apart from the caller's terminal, and all that it starts with it
 };
 
 // Starts a program, which inherits no descriptors but the three above, and no signal settings. It

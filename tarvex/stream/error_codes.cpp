@@ -104,6 +104,12 @@ error_code TranslateSocketError(const error_code& error) {
    return error;
 }
 
+error_code TranslateFileError(const error_code& error) {
+   return error && error.category() == boost::system::system_category()
+                ? MakeServiceError(Platform::ErrorFromErrno({error.value()}))
+                : error;
+}
+
 void ThrowSocketError(const error_code& error, const char* operation) {
    if (error) {
       throw boost::system::system_error(TranslateSocketError(error), operation);

@@ -74,6 +74,14 @@ void StreamIoObjectImpl<NativeStream>::Close() {
 }
 
 template <typename NativeStream>
+void StreamIoObjectImpl<NativeStream>::CancelPending() {
+   const ExclusiveHolder lock(_lock);
+   ++_cancellations;
+   error_code ignored;
+   _stream.cancel(ignored);
+}
+
+template <typename NativeStream>
 size_t StreamIoObjectImpl<NativeStream>::TryWriteSome(const_buffer buffer, error_code& error) {
    const SharedHolder lock(_lock);
    const size_t written = _stream.write_some(buffer, error);
@@ -134,9 +142,19 @@ void StreamIoObjectImpl<NativeStream>::AsyncWrite(const_buffer buffer,
 
       static void Start(Operation operation) {
          StreamIoObjectImpl& object = *operation._object;
-         const SharedHolder lock(object._lock);
-         const const_buffer rest = operation._rest;
-         object._stream.async_write_some(rest, std::move(operation));
+         {
+            const SharedHolder lock(object._lock);
+            if (operation._written == 0) {
+               operation._cancellations = object._cancellations;
+            }
+            if (operation._cancellations == object._cancellations) {
+               const const_buffer rest = operation._rest;
+               object._stream.async_write_some(rest, std::move(operation));
+               return;
+            }
+         }
+         // Cancelled between two steps, when there was nothing pending to end.
+         operation(boost::asio::error::operation_aborted, 0);
       }
       void operator()(const error_code& error, size_t written) {
          _written += written;
@@ -153,6 +171,7 @@ void StreamIoObjectImpl<NativeStream>::AsyncWrite(const_buffer buffer,
       const_buffer _rest;
       TransferCompletion _completion;
       size_t _written = 0;
+      uint32_t _cancellations = 0;
    };
    Operation::Start(Operation(this, buffer, std::move(completion)));
 }

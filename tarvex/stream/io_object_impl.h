@@ -83,6 +83,8 @@ protected:
 
    // Call it once the native stream has been opened or given its descriptor.
    void Opened() TARVEX_REQUIRES(_lock);
+   // Ends what is pending as Close does, and leaves the stream open.
+   void CancelPending();
    // What there is to do before the descriptor is closed.
    virtual void PrepareClose() TARVEX_REQUIRES(_lock) {}
 
@@ -99,6 +101,7 @@ private:
    bool WaitFor(WaitType type, error_code& error);
 
    std::atomic<int32_t> _handle{-1};
+   uint32_t _cancellations TARVEX_GUARDED_BY(_lock) = 0;
 };
 
 extern template class StreamIoObjectImpl<TcpNativeSocket>;

@@ -21,22 +21,13 @@
 #include "tarvex/testing/descriptors.h"
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/stream_outcome.h"
 #include "tarvex/testing/wait_until.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;
 
 namespace {
-
-std::string What(const Exception* error) {
-   return error ? error->what() : "";
-}
-
-// How an asynchronous operation ended: its error's text, and what it moved.
-struct Outcome {
-   std::string error;
-   int32_t bytes = 0;
-};
 
 class TcpStreamTest : public testing::Test {
 protected:
@@ -56,22 +47,6 @@ protected:
       Listen();
       _client->Connect("127.0.0.1", _port);
       _server->Accept(_accepted);
-   }
-
-   std::future<Outcome> Read(Stream* stream, char* buffer, int32_t length) {
-      const auto ended = std::make_shared<std::promise<Outcome>>();
-      stream->AsyncRead(buffer, length, [ended](Stream*, Exception* error, int32_t bytes) {
-         ended->set_value({What(error), bytes});
-      });
-      return ended->get_future();
-   }
-
-   std::future<Outcome> Write(Stream* stream, const char* data, int32_t length) {
-      const auto ended = std::make_shared<std::promise<Outcome>>();
-      stream->AsyncWrite(data, length, [ended](Stream*, Exception* error) {
-         ended->set_value({What(error), 0});
-      });
-      return ended->get_future();
    }
 
    std::future<std::string> AsyncConnect(const std::string& host, int32_t port,

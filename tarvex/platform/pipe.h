@@ -1,0 +1,10 @@
+#pragma once
+
+#include "tarvex/platform/file.h"
+
+namespace Tarvex::Platform {
+
+// Both ends are close-on-exec and blocking.
+TARVEX_API bool CreatePipe(FileDescriptor& readEnd, FileDescriptor& writeEnd);
+
+}  // namespace Tarvex::Platform

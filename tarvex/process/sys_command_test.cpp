@@ -1,0 +1,232 @@
+#include "tarvex/process/sys_command.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <future>
+#include <thread>
+
+#include "tarvex/core/system_factory.h"
+#include "tarvex/testing/descriptors.h"
+#include "tarvex/testing/folder.h"
+#include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/wait_until.h"
+
+using namespace Tarvex;
+using namespace Tarvex::System;
+
+namespace {
+
+class SysCommandTest : public FolderTest {
+protected:
+   SysCommandTest() {
+      JoinPool();
+      GetSystemFactorySafe()->CreateSysCommand(_command);
+   }
+
+   void SetScript(const std::string& script) {
+      _command->SetCommand("/bin/sh");
+      _command->SetArgs({"-c", script});
+   }
+
+   int32_t Run(const std::string& script) {
+      SetScript(script);
+      EXPECT_TRUE(_command->Invoke(false)) << _command->GetLastErrorText();
+      return WaitForCode();
+   }
+
+   int32_t WaitForCode() {
+      EXPECT_TRUE(_command->WaitForExit(-1)) << _command->GetLastErrorText();
+      int32_t code = -1;
+      EXPECT_TRUE(_command->GetExitCode(code));
+      return code;
+   }
+
+   // Starts it with a time-out, and gives the text of what the callback gets.
+   std::future<std::string> AsyncInvoke(int64_t timeout, bool started = true) {
+      const auto ended = std::make_shared<std::promise<std::string>>();
+      EXPECT_EQ(started, _command->AsyncInvoke(false, timeout, [ended](SysCommand*, Exception* e) {
+         ended->set_value(e ? e->what() : "");  // throws when it is called twice
+      }));
+      return ended->get_future();
+   }
+
+   int ReadPid(const std::string& name) {
+      EXPECT_TRUE(WaitUntil([&] { return Content(name).ends_with('\n'); }));
+      return std::stoi(Content(name));
+   }
+
+   Ref<SysCommand> _command;
+};
+
+bool IsGone(int pid) {
+   std::ifstream status("/proc/" + std::to_string(pid) + "/stat");
+   std::string id, name, state;
+   return !(status >> id >> name >> state) || state == "Z";
+}
+
+// Children of this process that are still in the system's list, running or not.
+int CountChildren() {
+   std::ifstream list("/proc/self/task/" + std::to_string(getpid()) + "/children");
+   return static_cast<int>(std::distance(std::istream_iterator<int>(list), {}));
+}
+
+}  // namespace
+
+TEST_F(SysCommandTest, MovesBytesOfEveryKindThroughTheStreams) {
+   _command->SetCommand("/bin/cat");
+   ASSERT_TRUE(_command->Invoke(false));
+   std::string sent(3'000'000, 'x');
+   sent[5] = '\0';
+   sent[70'000] = '\n';
+   std::thread writer([&] {
+      EXPECT_TRUE(_command->Write(sent));
+      EXPECT_TRUE(_command->Write(""));
+      _command->CloseStream(0);
+   });
+   EXPECT_EQ(_command->ReadLine(1), sent.substr(0, 5) + sent.substr(6, 69'995));
+   std::string rest = _command->Read(1, 1'000'000, true);
+   EXPECT_EQ(rest.size(), 1'000'000);
+   while (!_command->IsEof(1)) {
+      rest += _command->Read(1, 100'000, false);
+   }
+   writer.join();
+   EXPECT_EQ(rest, sent.substr(70'001));
+   EXPECT_EQ(WaitForCode(), 0);
+   EXPECT_FALSE(_command->Write("late"));
+}
+
+TEST_F(SysCommandTest, KeepsOutputAndErrorsApartOrMergesThem) {
+   EXPECT_EQ(Run("echo out; echo err >&2; exit 7"), 7);
+   EXPECT_EQ(_command->Read(1, 100, true), "out\n");
+   EXPECT_EQ(_command->Read(2, 100, true), "err\n");
+   EXPECT_THROW(_command->Read(3, 100, true), InvalidArgumentException);
+   EXPECT_EQ(_command->Read(0, 100, true), "");
+   EXPECT_EQ(_command->GetLastErrorText(), "invalid argument stream");
+
+   ASSERT_TRUE(_command->Invoke(true));
+   EXPECT_EQ(_command->Read(3, 100, true), "out\nerr\n");
+   EXPECT_TRUE(_command->IsEof(2));
+   EXPECT_EQ(WaitForCode(), 7);
+}
+
+TEST_F(SysCommandTest, GivesTheChildItsSettingsAndNothingElse) {
+   // Neither arguments nor the path pass through a shell.
+   Put("a $(program) \"x\"", "#!/bin/sh\necho \"$1\" \"$NAME\"; pwd; ls /proc/self/fd | wc -l\n");
+   std::filesystem::permissions(Path("a $(program) \"x\""), std::filesystem::perms::owner_all);
+   SysCommandSpec spec{Path("a $(program) \"x\""), {"*; \"a\\ $HOME"}, {"NAME=a=b"}, _folder};
+   GetSystemFactorySafe()->CreateSysCommand(spec, _command);
+   std::signal(SIGUSR1, SIG_IGN);
+   ASSERT_TRUE(_command->Invoke(false)) << _command->GetLastErrorText();
+   // `ls` has the three streams and the folder that it lists.
+   EXPECT_EQ(_command->Read(1, 1000, true), "*; \"a\\ $HOME a=b\n" + _folder + "\n4\n");
+   EXPECT_EQ(WaitForCode(), 0);
+   EXPECT_EQ(Run("kill -USR1 $$"), 128 + SIGUSR1);
+   std::signal(SIGUSR1, SIG_DFL);
+
+   Put("plain");
+   for (const char* name : {"plain", "missing", "missing.EXE"}) {
+      _command->SetCommand(Path(name));
+      EXPECT_FALSE(_command->Invoke(false));
+      EXPECT_EQ(_command->GetLastErrorText(), Path(name) + " : Command is not executable");
+   }
+   _command->SetCommand(Path("missing.cmd"));
+   EXPECT_FALSE(_command->Invoke(false));
+   EXPECT_EQ(_command->GetLastErrorText(), Path("missing.cmd") + " : Command is not found");
+   EXPECT_EQ(Run("exit 3"), 3);
+
+   // What the system refuses makes the command unusable.
+   _command->SetWorkingDir(Path("missing"));
+   EXPECT_FALSE(_command->Invoke(false));
+   EXPECT_TRUE(_command->GetLastErrorText().starts_with("Error: CreateProcessW, code: 2, detail"));
+   _command->SetWorkingDir(".");
+   EXPECT_FALSE(_command->Invoke(false));
+}
+
+TEST_F(SysCommandTest, EndsAllThatTheProgramHasStarted) {
+   // One in the program's own group, one in another.
+   const std::string script = "sleep 1000 & echo $! >" + Path("own") +
+                              "; bash -mc 'sleep 1000 & echo $! >" + Path("other") + "'; ";
+   SetScript(script + "sleep 1000");
+   ASSERT_TRUE(_command->Invoke(false));
+   int pids[] = {ReadPid("own"), ReadPid("other")};
+   EXPECT_FALSE(_command->WaitForExit(999));
+   EXPECT_EQ(_command->GetLastErrorText(), "Timeout occured after 0 seconds");
+   EXPECT_FALSE(_command->HasExited());
+   EXPECT_TRUE(_command->Kill());
+   EXPECT_EQ(WaitForCode(), 1);
+   EXPECT_TRUE(WaitUntil([&] { return IsGone(pids[0]) && IsGone(pids[1]); }));
+
+   // The same when the program ends by itself.
+   std::filesystem::remove(Path("own"));
+   std::filesystem::remove(Path("other"));
+   EXPECT_EQ(Run(script + "exit 4"), 4);
+   EXPECT_TRUE(WaitUntil([&] { return IsGone(ReadPid("own")) && IsGone(ReadPid("other")); }));
+   EXPECT_FALSE(_command->Kill());
+}
+
+TEST_F(SysCommandTest, CallsBackExactlyOnce) {
+   int32_t code = 0;
+   EXPECT_FALSE(_command->GetExitCode(code));
+   EXPECT_EQ(_command->GetLastErrorText(), "Call Invoke() first");
+   SetScript("exit 5");
+   EXPECT_EQ(AsyncInvoke(60'000'000).get(), "");
+   EXPECT_TRUE(_command->GetExitCode(code));
+   EXPECT_EQ(code, 5);
+
+   _command->SetCommand("/missing");
+   EXPECT_EQ(AsyncInvoke(-1, false).get(), "/missing : Command is not executable");
+
+   SetScript("read line");
+   EXPECT_EQ(AsyncInvoke(1000).get(), "Operation timed out");
+   EXPECT_EQ(AsyncInvoke(-1, false).get(), "Operation is already in progress");
+   EXPECT_TRUE(_command->Kill());
+   EXPECT_EQ(WaitForCode(), 1);
+
+   // The end of one run is not taken for that of the next.
+   for (int i = 0; i < 50; ++i) {
+      SetScript("exit 6");
+      auto ended = AsyncInvoke(i % 2 ? -1 : 60'000'000);
+      EXPECT_EQ(WaitForCode(), 6);
+      SetScript("read line; exit 8");
+      ASSERT_TRUE(_command->Invoke(false));
+      EXPECT_EQ(ended.get(), "");
+      EXPECT_FALSE(_command->HasExited());
+      EXPECT_TRUE(_command->Write("\n"));
+      EXPECT_EQ(WaitForCode(), 8);
+   }
+}
+
+TEST_F(SysCommandTest, LeavesNothingBehind) {
+   Run("exit 0");  // starts what the pool starts once
+   _command.Reset();
+   const size_t descriptors = CountDescriptors();
+   const int children = CountChildren();
+   for (int i = 0; i < 100; ++i) {
+      GetSystemFactorySafe()->CreateSysCommand(_command);
+      SetScript(i % 4 == 0 ? "sleep 0.01" : "exit 0");
+      switch (i % 4) {
+         case 0:  // dropped while it runs
+            EXPECT_TRUE(_command->Invoke(false));
+            break;
+         case 1:
+            EXPECT_TRUE(_command->Invoke(true));
+            EXPECT_EQ(WaitForCode(), 0);
+            break;
+         case 2:
+            AsyncInvoke(60'000'000).wait();
+            break;
+         default:
+            AsyncInvoke(0).wait();
+      }
+   }
+   _command.Reset();
+   EXPECT_TRUE(WaitUntil([&] { return CountChildren() == children; })) << CountChildren();
+   EXPECT_TRUE(WaitUntil([&] { return CountDescriptors() <= descriptors; })) << CountDescriptors();
+}
+
+TEST_F(SysCommandTest, ShowsItsStateAsText) {
+   const std::string text = _command->ToString();
+   EXPECT_TRUE(text.ends_with("_procState(SC_IDLE), _lastError(n/a) }")) << text;
+   EXPECT_TRUE(text.starts_with("OBJ: Tarvex::System::SysCommandBase")) << text;
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "tarvex/stream/generic_stream.h"
+#include "tarvex/stream/io_object_impl.h"
+
+namespace Tarvex::System {
+
+// The I/O object over a descriptor that somebody else has opened: a pipe, a terminal, a file.
+class DescriptorStreamObjectAsio : public StreamIoObjectImpl<NativeDescriptor> {
+public:
+   // Owns the descriptor, unless this throws.
+   DescriptorStreamObjectAsio(boost::asio::io_context& service, int32_t descriptor);
+
+   void Cancel() { CancelPending(); }
+   // What cannot be waited for, such as a file, is ready.
+   void AsyncWaitReadable(WaitCompletion completion) override;
+   void AsyncWaitWritable(WaitCompletion completion) override;
+};
+
+class DescriptorStreamAsio : public GenericStream, public virtual DescriptorStream {
+public:
+   // Owns the descriptor from then on, unless this throws.
+   explicit DescriptorStreamAsio(int32_t descriptor);
+   DescriptorStreamAsio(int32_t descriptor, WorkQueue* queue);
+   DescriptorStreamAsio(int32_t descriptor, WorkQueue* queue, WorkQueue* completionQueue);
+
+   void Cancel() override { _descriptorObject->Cancel(); }
+   bool QueryFlag() override { return false; }
+
+private:
+   void Open(int32_t descriptor);
+
+   Ref<DescriptorStreamObjectAsio> _descriptorObject;
+};
+
+}  // namespace Tarvex::System
