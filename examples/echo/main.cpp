@@ -1,5 +1,5 @@
 // Sends back what it gets, and talks to such a server.
-// Usage: echo serve PORT            until SIGINT or SIGTERM
+// Usage: echo serve PORT | PIPE     until SIGINT or SIGTERM
 //        echo connect HOST PORT     lines from standard input, answers to standard output
 
 #include <algorithm>
@@ -61,10 +61,22 @@ void AcceptNext(System::ServerSocket* server) {
    });
 }
 
-void Serve(int port, const sigset_t& endSignals) {
+// A number is a port, all else the name of a pipe, which only this user and root can reach.
+Ref<System::ServerSocket> CreateServer(const std::string& place) {
+   System::SystemFactory* const factory = System::GetSystemFactorySafe();
+   if (place.find_first_not_of("0123456789") != place.npos) {
+      Ref<System::NamedPipeServer> server;
+      factory->CreateNamedPipeServer(place, 0, server);
+      return server;
+   }
    Ref<System::TCPServerSocket> server;
-   System::GetSystemFactorySafe()->CreateTCPServerSocket(server);
-   server->Bind("", port);
+   factory->CreateTCPServerSocket(server);
+   server->Bind("", atoi(place.c_str()));
+   return server;
+}
+
+void Serve(const std::string& place, const sigset_t& endSignals) {
+   const Ref<System::ServerSocket> server = CreateServer(place);
    AcceptNext(server.Get());
    int signal = 0;
    sigwait(&endSignals, &signal);
@@ -111,7 +123,8 @@ int main(int argc, char** argv) {
    }
    try {
       if (!serves && !connects) {
-         throw InvalidArgumentException("Usage: echo serve PORT | echo connect HOST PORT");
+         throw InvalidArgumentException(
+               "Usage: echo serve PORT | echo serve PIPE | echo connect HOST PORT");
       }
       Ref<Service::Config> config;
       Ref<Service::Config::View> settings;
@@ -122,7 +135,7 @@ int main(int argc, char** argv) {
       settings->Set("log/outputToConsole", serves);  // answers go there
       Service::InitApp(config.Get());
       if (serves) {
-         Serve(atoi(argv[2]), endSignals);
+         Serve(argv[2], endSignals);
       } else {
          Connect(argv[2], atoi(argv[3]));
       }

@@ -10,6 +10,7 @@
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/process/sys_command_win32.h"
 #include "tarvex/stream/descriptor_stream.h"
+#include "tarvex/stream/named_pipe_stream.h"
 #include "tarvex/stream/tcp_client_socket.h"
 #include "tarvex/stream/tcp_server_socket.h"
 #include "tarvex/system/backtrace_impl.h"
@@ -192,18 +193,21 @@ void SystemFactory::GetSharedLibrary(const std::string& path, Ref<SharedLibrary>
    out = new SharedLibraryWin32(path);
 }
 
-void SystemFactory::CreateNamedPipeClientStream(const std::string&, bool,
-                                                Ref<NamedPipeClientStream>&) {
-   throw NotSupportedException();
+// Every server may learn who its client is, so that there is nothing to allow.
+
+void SystemFactory::CreateNamedPipeClientStream(const std::string& name, bool,
+                                                Ref<NamedPipeClientStream>& out) {
+   out = new NamedPipeClientStreamAsio(name);
 }
 
-void SystemFactory::CreateNamedPipeClientStream(const std::string&, bool, WorkQueue*,
-                                                Ref<NamedPipeClientStream>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateNamedPipeClientStream(const std::string& name, bool, WorkQueue* queue,
+                                                Ref<NamedPipeClientStream>& out) {
+   out = new NamedPipeClientStreamAsio(name, queue);
 }
 
-void SystemFactory::CreateNamedPipeServer(const std::string&, int32_t, Ref<NamedPipeServer>&) {
-   throw NotSupportedException();
+void SystemFactory::CreateNamedPipeServer(const std::string& name, int32_t accessFlags,
+                                          Ref<NamedPipeServer>& out) {
+   out = new NamedPipeServerAsio(name, accessFlags);
 }
 
 void SystemFactory::CreateImpersonator(Ref<Impersonator>& out) {

@@ -44,6 +44,7 @@ constexpr ErrorName kTexts[] = {
       {kErrorFilenameTooLong, "The file name or its extension is too long."},
       {kErrorFileTooLarge, "The file is too large."},
       {kErrorPipeBusy, "The pipe is busy."},
+      {kErrorPipeClosing, "The pipe is being closed."},
       {kErrorWaitTimeout, "The wait has timed out."},
       {kErrorInvalidAddress, "An address is not valid."},
       {kErrorOperationAborted, "The operation was aborted."},

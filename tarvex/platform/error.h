@@ -40,6 +40,7 @@ enum Error : int32_t {
    kErrorFilenameTooLong = 206,
    kErrorFileTooLarge = 223,
    kErrorPipeBusy = 231,
+   kErrorPipeClosing = 232,
    kErrorWaitTimeout = 258,
    kErrorInvalidAddress = 487,
    kErrorOperationAborted = 995,

@@ -76,6 +76,15 @@ bool StopImpersonating() {
    return true;
 }
 
+ImpersonationScope::ImpersonationScope(const Identity* user)
+      : _changes(user != nullptr), _isActive(!user || Impersonate(*user)) {}
+
+ImpersonationScope::~ImpersonationScope() {
+   if (_changes && _isActive && !StopImpersonating()) {
+      abort();  // what follows was not meant to run with the user's rights
+   }
+}
+
 ProcessIdentityScope::ProcessIdentityScope() {
    if (IsImpersonating()) {
       auto user = std::make_unique<const Identity>(GetThreadIdentity());

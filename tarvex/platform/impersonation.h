@@ -19,6 +19,22 @@ TARVEX_API bool Impersonate(const Identity& user);
 // Does nothing when the thread is not impersonating.
 TARVEX_API bool StopImpersonating();
 
+// Lets the thread act as a user until the scope ends; null changes nothing.
+class TARVEX_API ImpersonationScope {
+public:
+   explicit ImpersonationScope(const Identity* user);
+   ~ImpersonationScope();
+   ImpersonationScope(const ImpersonationScope&) = delete;
+   ImpersonationScope& operator=(const ImpersonationScope&) = delete;
+
+   // False, with the last error, when the thread may not: it goes on as it is then.
+   bool IsActive() const { return _isActive; }
+
+private:
+   const bool _changes;
+   const bool _isActive;
+};
+
 // Lets an impersonating thread be the process itself until the scope ends, for work that is not the
 // user's: starting threads and processes, or writing the process's own files.
 class TARVEX_API ProcessIdentityScope {

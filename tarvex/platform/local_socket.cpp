@@ -84,7 +84,8 @@ ssize_t Send(int descriptor, const char* buffer, size_t length) {
 
 }  // namespace
 
-FileDescriptor ConnectLocalSocket(const std::string& path, std::chrono::milliseconds timeout) {
+FileDescriptor ConnectLocalSocket(const std::string& path, std::chrono::milliseconds timeout,
+                                  LocalSocketKind kind) {
    using namespace std::chrono;
    sockaddr_un address{};
    address.sun_family = AF_UNIX;
@@ -93,7 +94,9 @@ FileDescriptor ConnectLocalSocket(const std::string& path, std::chrono::millisec
       return {};
    }
    memcpy(address.sun_path, path.data(), path.size());
-   FileDescriptor socket(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0));
+   const int type = kind == LocalSocketKind::kStream ? SOCK_STREAM : SOCK_SEQPACKET;
+   const int waiting = timeout == timeout.zero() ? SOCK_NONBLOCK : 0;
+   FileDescriptor socket(::socket(AF_UNIX, type | waiting | SOCK_CLOEXEC, 0));
    // Connecting waits for a place in the listener's queue, as long as sending may take.
    const timeval limit{duration_cast<seconds>(timeout).count(),
                        microseconds(timeout % seconds(1)).count()};
@@ -130,6 +133,29 @@ bool GetPeerUser(int socket, uint32_t& user) {
    }
    user = peer.uid;
    return true;
+}
+
+bool GetPeerIdentity(int socket, Identity& identity) {
+   ucred peer;
+   socklen_t size = sizeof peer;
+   if (getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0) {
+      return FailFromErrno();
+   }
+   identity = {peer.uid, peer.gid, std::vector<uint32_t>(32), true};
+   for (;;) {
+      // Says how much room it needs when that is too little.
+      size = static_cast<socklen_t>(identity.groups.size() * sizeof(uint32_t));
+      const int result =
+            getsockopt(socket, SOL_SOCKET, SO_PEERGROUPS, identity.groups.data(), &size);
+      const Errno error = Errno::Last();
+      identity.groups.resize(size / sizeof(uint32_t));
+      if (result == 0) {
+         return true;
+      }
+      if (error.value != ERANGE) {
+         return Fail(ErrorFromErrno(error));
+      }
+   }
 }
 
 bool ReadWithin(int descriptor, void* buffer, size_t length, std::chrono::milliseconds timeout,

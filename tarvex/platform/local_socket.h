@@ -7,18 +7,27 @@
 
 #include "tarvex/api.h"
 #include "tarvex/platform/file.h"
+#include "tarvex/platform/identity.h"
 
-// Sockets between processes of this machine that carry whole messages: one write is one read. Open
-// files can travel with them. When a time has passed, that is kErrorWaitTimeout.
+// Sockets between processes of this machine. Open files can travel with messages. When a time has
+// passed, that is kErrorWaitTimeout.
 namespace Tarvex::Platform {
 
-// Waits while the listener has too many callers, at last with kErrorPipeBusy. Error 2 when nobody
-// listens.
+enum class LocalSocketKind {
+   kMessages,  // one write is one read
+   kStream,
+};
+
+// Waits while the listener has too many callers, at last with kErrorPipeBusy; not at all, and with
+// a socket that never waits, when the time is zero. Error 2 when nobody listens.
 TARVEX_API FileDescriptor ConnectLocalSocket(const std::string& path,
-                                             std::chrono::milliseconds timeout);
+                                             std::chrono::milliseconds timeout,
+                                             LocalSocketKind kind = LocalSocketKind::kMessages);
 
 // As whom the other side runs. For the side that connected this is who began to listen.
 TARVEX_API bool GetPeerUser(int socket, uint32_t& user);
+// The same with its groups.
+TARVEX_API bool GetPeerIdentity(int socket, Identity& identity);
 
 // Both serve pipes and other sockets too. Reading gives what one read finds; error 109 when the
 // other side has closed. Writing moves everything or fails, with `done` telling how much went out.

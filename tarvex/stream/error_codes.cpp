@@ -110,6 +110,13 @@ error_code TranslateFileError(const error_code& error) {
                 : error;
 }
 
+error_code TranslatePipeError(const error_code& error) {
+   return error == boost::asio::error::broken_pipe ? MakeServiceError(Platform::kErrorPipeClosing)
+          : error == boost::asio::error::connection_reset
+                ? MakeServiceError(Platform::kErrorBrokenPipe)
+                : TranslateFileError(error);
+}
+
 void ThrowSocketError(const error_code& error, const char* operation) {
    if (error) {
       throw boost::system::system_error(TranslateSocketError(error), operation);

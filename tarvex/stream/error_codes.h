@@ -23,6 +23,8 @@ boost::system::error_code MakeServiceError(int32_t number);
 boost::system::error_code TranslateSocketError(const boost::system::error_code& error);
 // The same for pipes, terminals and files.
 boost::system::error_code TranslateFileError(const boost::system::error_code& error);
+// For named pipes.
+boost::system::error_code TranslatePipeError(const boost::system::error_code& error);
 // Throws system_error with the translated code unless it means success.
 void ThrowSocketError(const boost::system::error_code& error, const char* operation);
 

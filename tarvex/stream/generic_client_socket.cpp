@@ -209,7 +209,10 @@ void GenericClientSocket::Complete(const error_code& error, StreamSocketObject* 
          _ioObject = socket;
          SetIgnoredErrorCodes(&end, 1);
       }
-      _connectionState = result ? ConnectionState::kClosed : ConnectionState::kConnected;
+      _connectionState = !result ? ConnectionState::kConnected
+                         : _interruption == Interruption::kNone && MayTryAgain()
+                               ? ConnectionState::kNew
+                               : ConnectionState::kClosed;
       callback.swap(_connectCallback);
       hook.swap(_socketHook);
       resolver.Swap(_resolver);

@@ -28,6 +28,8 @@ public:
 
 protected:
    void CloseNoLock() override TARVEX_REQUIRES(this);
+   // Whether a connect that has failed may be tried again.
+   virtual bool MayTryAgain() const { return false; }
 
 private:
    enum class ConnectionState : int32_t { kNew, kConnecting, kConnected, kClosed };

@@ -2,10 +2,12 @@
 
 #include <atomic>
 #include <boost/asio/basic_stream_socket.hpp>
+#include <boost/asio/basic_waitable_timer.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/local/stream_protocol.hpp>
 #include <boost/asio/posix/basic_stream_descriptor.hpp>
+#include <chrono>
 
 #include "tarvex/platform/shared_lock.h"
 #include "tarvex/stream/io_object.h"
@@ -18,6 +20,11 @@ using TcpNativeSocket = boost::asio::basic_stream_socket<boost::asio::ip::tcp, I
 using LocalNativeSocket =
       boost::asio::basic_stream_socket<boost::asio::local::stream_protocol, IoExecutor>;
 using NativeDescriptor = boost::asio::posix::basic_stream_descriptor<IoExecutor>;
+using IoTimer = boost::asio::basic_waitable_timer<
+      std::chrono::steady_clock, boost::asio::wait_traits<std::chrono::steady_clock>, IoExecutor>;
+
+// Gives the service's errors the numbers that callers of a kind of stream expect.
+using ErrorTranslation = boost::system::error_code (*)(const boost::system::error_code&);
 
 // Hold a SharedLock for a scope.
 class TARVEX_SCOPED_CAPABILITY SharedHolder {
@@ -74,9 +81,6 @@ public:
    std::string ToString() const override;
 
 protected:
-   using ErrorTranslation = error_code (*)(const error_code&);
-
-   // `translate` gives the service's errors the numbers that callers of this kind expect.
    StreamIoObjectImpl(boost::asio::io_context& service, ErrorTranslation translate)
          : _stream(service), _translate(translate) {}
    ~StreamIoObjectImpl() override = default;

@@ -17,10 +17,6 @@ using Service::LogTo;
 
 namespace {
 
-// How long an accept that failed for want of descriptors holds its result back, so that nobody
-// spins until there are some.
-constexpr std::chrono::milliseconds kExhaustedDelay{100};
-
 template <typename Option, typename Socket>
 void SetOption(Socket& socket, const Option& option) {
    error_code error;
@@ -73,7 +69,7 @@ struct TCPSocketObjectAsio::Attempt {
    explicit Attempt(const IoExecutor& executor) : timer(executor, kConnectLimit) {}
 
    std::atomic<bool> pending{true};
-   Timer timer;
+   IoTimer timer;
 };
 
 void TCPSocketObjectAsio::AsyncConnect(WaitCompletion completion) {
@@ -140,6 +136,10 @@ void TCPSocketObjectAsio::FetchBindingInfo(const std::type_info*& kind, Ref<Bind
    peer = new TCPBindingInfoAsio(_remote);
 }
 
+TCPAcceptorObjectAsio::TCPAcceptorObjectAsio(boost::asio::io_context& service,
+                                             const Endpoint& endpoint)
+      : AcceptorObjectImpl(service, TranslateSocketError), _endpoint(endpoint) {}
+
 void TCPAcceptorObjectAsio::Open() {
    LogTo(ioLog, Logger::kVerbose, "set_option; %1, 'no_delay'", static_cast<const Object*>(this));
    const ExclusiveHolder lock(_lock);
@@ -173,109 +173,8 @@ void TCPAcceptorObjectAsio::SetSendBufferSize(int32_t size) {
    SetOption(_acceptor, boost::asio::socket_base::send_buffer_size(size));
 }
 
-void TCPAcceptorObjectAsio::Close() {
-   error_code error;
-   {
-      const ExclusiveHolder lock(_lock);
-      _acceptor.close(error);
-   }
-   if (error) {
-      Service::LogDefault(
-            Logger::kWarning,
-            "[SocketAcceptorObjectImpl::Close] Error while closing %1: error code %2:'%3'",
-            static_cast<const Object*>(this), TranslateSocketError(error).value(),
-            TranslateSocketError(error).message());
-   }
-}
-
-void TCPAcceptorObjectAsio::AsyncAccept(StreamSocketObject* peer, WaitCompletion completion) {
-   auto* const socket = dynamic_cast<TCPSocketObjectAsio*>(peer);
-   if (!socket) {
-      throw InvalidArgumentException();
-   }
-   Wait(socket, std::move(completion));
-}
-
-void TCPAcceptorObjectAsio::Wait(Ref<TCPSocketObjectAsio> peer, WaitCompletion completion) {
-   const SharedHolder lock(_lock);
-   _acceptor.async_wait(boost::asio::socket_base::wait_read,
-                        [self = Ref<TCPAcceptorObjectAsio>(this), peer,
-                         completion = std::move(completion)](const error_code& error) mutable {
-                           if (error) {
-                              completion(error == boost::asio::error::bad_descriptor
-                                               ? MakeServiceError(Platform::kErrorOperationAborted)
-                                               : TranslateSocketError(error));
-                           } else {
-                              self->Accept(std::move(peer), std::move(completion));
-                           }
-                        });
-}
-
-void TCPAcceptorObjectAsio::Accept(Ref<TCPSocketObjectAsio> peer, WaitCompletion completion) {
-   Endpoint remote;
-   auto length = static_cast<uint32_t>(remote.capacity());
-   Platform::Errno failure;
-   Platform::FileDescriptor accepted;
-   {
-      const SharedHolder lock(_lock);
-      if (!_acceptor.is_open()) {
-         failure = {ECANCELED};
-      } else {
-         accepted = Platform::AcceptConnection(_acceptor.native_handle(), remote.data(), length,
-                                               failure);
-      }
-   }
-   if (failure.value == EAGAIN) {
-      Wait(std::move(peer), std::move(completion));
-      return;
-   }
-   error_code error;
-   if (failure) {
-      error = MakeServiceError(Platform::ErrorFromSocketErrno(failure));
-   } else {
-      remote.resize(length);
-      peer->Assign(accepted.Get(), remote, error);
-      if (!error) {
-         accepted.Release();
-      }
-      error = TranslateSocketError(error);
-   }
-   if (error.value() == Platform::kErrorTooManySockets ||
-       error.value() == Platform::kErrorNotEnoughMemory) {
-      CompleteLater(error, std::move(completion));
-   } else {
-      completion(error);
-   }
-}
-
-void TCPAcceptorObjectAsio::CompleteLater(const error_code& error, WaitCompletion completion) {
-   using Timer =
-         boost::asio::basic_waitable_timer<std::chrono::steady_clock,
-                                           boost::asio::wait_traits<std::chrono::steady_clock>,
-                                           IoExecutor>;
-   const SharedHolder lock(_lock);
-   auto timer = std::make_unique<Timer>(_acceptor.get_executor(), kExhaustedDelay);
-   Timer& running = *timer;
-   running.async_wait([timer = std::move(timer), error, completion = std::move(completion)](
-                            const error_code&) mutable { completion(error); });
-}
-
 void TCPAcceptorObjectAsio::GetBindingInfo(Ref<BindingInfo>& out) {
    out = new TCPBindingInfoAsio(_endpoint);
-}
-
-int32_t TCPAcceptorObjectAsio::SetNativeOption(int32_t level, int32_t name, const char* value,
-                                               int32_t length) {
-   const SharedHolder lock(_lock);
-   return Platform::SetSocketOption(_acceptor.native_handle(), level, name, value, length) ? 0 : -1;
-}
-
-std::string TCPAcceptorObjectAsio::ToString() const {
-   const SharedHolder lock(_lock);
-   auto& acceptor = const_cast<TCPAcceptorObjectAsio*>(this)->_acceptor;
-   return ASPrint("<acceptor p:0x%1, h:%2, %3>",
-                  PrintFormatter(reinterpret_cast<uintptr_t>(this), "%lx"),
-                  acceptor.native_handle(), TCPBindingInfoAsio(_endpoint).ToString());
 }
 
 }  // namespace Tarvex::System
