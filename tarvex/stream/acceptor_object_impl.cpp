@@ -122,13 +122,13 @@ int32_t AcceptorObjectImpl<SocketObject>::SetNativeOption(int32_t level, int32_t
 
 template <typename SocketObject>
 std::string AcceptorObjectImpl<SocketObject>::ToString() const {
-   auto* const self = const_cast<AcceptorObjectImpl*>(this);
    Ref<BindingInfo> binding;
-   self->GetBindingInfo(binding);
+   const_cast<AcceptorObjectImpl*>(this)->GetBindingInfo(binding);
    const SharedHolder lock(_lock);
+   auto& acceptor = const_cast<AcceptorObjectImpl*>(this)->_acceptor;
    return ASPrint("<acceptor p:0x%1, h:%2, %3>",
                   PrintFormatter(reinterpret_cast<uintptr_t>(this), "%lx"),
-                  self->_acceptor.native_handle(), binding->ToString());
+                  acceptor.native_handle(), binding->ToString());
 }
 
 template class AcceptorObjectImpl<TCPSocketObjectAsio>;
