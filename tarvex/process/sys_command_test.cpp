@@ -94,6 +94,13 @@ TEST_F(SysCommandTest, MovesBytesOfEveryKindThroughTheStreams) {
    EXPECT_EQ(rest, sent.substr(70'001));
    EXPECT_EQ(WaitForCode(), 0);
    EXPECT_FALSE(_command->Write("late"));
+
+   SetScript("exec <&-; echo deaf; sleep 1000");
+   ASSERT_TRUE(_command->Invoke(false));
+   EXPECT_EQ(_command->ReadLine(1), "deaf\n");
+   EXPECT_FALSE(_command->Write("x"));
+   EXPECT_NE(_command->GetLastErrorText().find("code: 109, detail: "), std::string::npos);
+   EXPECT_TRUE(_command->Kill());
 }
 
 TEST_F(SysCommandTest, KeepsOutputAndErrorsApartOrMergesThem) {

@@ -3,6 +3,7 @@
 #include <boost/asio/error.hpp>
 
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/standard_streams.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/stream/error_codes.h"
 
@@ -13,6 +14,8 @@ using boost::system::error_code;
 DescriptorStreamObjectAsio::DescriptorStreamObjectAsio(boost::asio::io_context& service,
                                                        int32_t descriptor)
       : StreamIoObjectImpl(service, TranslateFileError) {
+   // Without this, a pipe that nobody reads could end the process.
+   [[maybe_unused]] static const bool isSecured = (Platform::SecureStandardStreams(), true);
    const ExclusiveHolder lock(_lock);
    error_code error;
    _stream.assign(descriptor, error);
