@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "tarvex/process/sys_command.h"
+
 namespace Tarvex {
 
 namespace {

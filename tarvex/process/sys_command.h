@@ -73,7 +73,16 @@ public:
    virtual void GetInputStream(Ref<Stream>& out) = 0;
 };
 
-// Splits a command line with ParseShellCommand. One without words leaves the spec as it was.
+// Splits a command line as StringUtil::ParseShellCommand does. One without words leaves the spec as
+// it was.
 TARVEX_API void ParseRawCommand(const std::string& line, SysCommandSpec& spec);
 
 }  // namespace Tarvex::System
+
+namespace Tarvex::StringUtil {
+
+// Splits at spaces and tabs. Double quotes hold a word together, also an empty one; those between
+// the first and the last of a word stay in it. Outside quotes "^" is dropped, and "^^" is "^".
+TARVEX_API void ParseShellCommand(const std::string& text, std::vector<std::string>& words);
+
+}  // namespace Tarvex::StringUtil

@@ -4,7 +4,6 @@
 
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/core/type_name.h"
-#include "tarvex/process/command_line.h"
 
 namespace Tarvex::System {
 

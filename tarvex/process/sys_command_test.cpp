@@ -205,7 +205,8 @@ TEST_F(SysCommandTest, CallsBackExactlyOnce) {
 }
 
 TEST_F(SysCommandTest, LeavesNothingBehind) {
-   Run("exit 0");  // starts what the pool starts once
+   SetScript("exit 0");
+   AsyncInvoke(-1).wait();  // starts what the pool starts once
    _command.Reset();
    const size_t descriptors = CountDescriptors();
    const int children = CountChildren();
