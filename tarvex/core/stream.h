@@ -99,16 +99,19 @@ public:
                                    int32_t length) = 0;
 };
 
+// A pipe to another process of this machine. The server learns as whom the calling thread runs.
 class TARVEX_API NamedPipeClientStream : public virtual Stream {
 public:
    virtual void Connect() = 0;
    virtual void AsyncConnect(const Functor<void, NamedPipeClientStream*, Exception*>& callback) = 0;
 };
 
+// Listens from the first accept on, and then lives until Close, also when nobody holds it. A name
+// has one server at a time; the accept throws SystemException when it cannot listen.
 class TARVEX_API NamedPipeServer : public virtual ServerSocket {};
 
-// A stream over any handle that the system can read and write. It makes the handle non-blocking, also
-// for other processes that share it, as they may a terminal.
+// A stream over any handle that the system can read and write. It makes the handle non-blocking,
+// also for other processes that share it, as they may a terminal.
 class TARVEX_API DescriptorStream : public virtual Stream {
 public:
    // Cancels what is pending on the handle.

@@ -62,13 +62,18 @@ public:
    virtual void GetTempDir(Ref<File>& out);
    virtual void GetFileHandle(const std::string& path, Ref<FileHandle>& out);
    virtual void GetSharedLibrary(const std::string& path, Ref<SharedLibrary>& out);
+   // A user's pipes are found by that user's processes, root's by all. A name that begins with "/"
+   // is the path of a socket, which anybody finds.
    virtual void CreateNamedPipeClientStream(const std::string& name, bool allowImpersonation,
                                             Ref<NamedPipeClientStream>& out);
    virtual void CreateNamedPipeClientStream(const std::string& name, bool allowImpersonation,
                                             WorkQueue* queue, Ref<NamedPipeClientStream>& out);
+   // Who may connect beside this user and root: with 2 or 4 in the flags the other users of this
+   // machine, with 8 those whom it cannot tell, from a container say.
    virtual void CreateNamedPipeServer(const std::string& name, int32_t accessFlags,
                                       Ref<NamedPipeServer>& out);
    virtual void CreateImpersonator(Ref<Impersonator>& out);
+   // The handle is the number of a descriptor, which the stream then owns.
    virtual void CreateDescriptorStream(void* handle, WorkQueue* queue, WorkQueue* completionQueue,
                                        Ref<DescriptorStream>& out);
    virtual void CreateDescriptorStream(void* handle, WorkQueue* queue, Ref<DescriptorStream>& out);

@@ -7,10 +7,12 @@
 #include <thread>
 
 #include "tarvex/core/system_factory.h"
+#include "tarvex/platform/impersonation.h"
 #include "tarvex/testing/descriptors.h"
 #include "tarvex/testing/folder.h"
 #include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/wait_until.h"
+#include "tarvex/testing/without_root.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;
@@ -130,6 +132,15 @@ TEST_F(SysCommandTest, GivesTheChildItsSettingsAndNothingElse) {
    EXPECT_EQ(WaitForCode(), 0);
    EXPECT_EQ(Run("kill -USR1 $$"), 128 + SIGUSR1);
    std::signal(SIGUSR1, SIG_DFL);
+
+   // It runs as this process does, whoever the calling thread is at the moment.
+   {
+      const Platform::Identity user{getuid() == 0 ? kNobody : getuid(), kNobody, {}};
+      const Platform::ImpersonationScope asUser(&user);
+      ASSERT_TRUE(asUser.IsActive());
+      EXPECT_EQ(Run("id -u"), 0);
+   }
+   EXPECT_EQ(_command->Read(1, 100, true), std::to_string(getuid()) + "\n");
 
    Put("plain");
    for (const char* name : {"plain", "missing", "missing.EXE"}) {
