@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 
 #include "tarvex/core/string_util.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/impersonation.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/platform/pipe.h"
+#include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/process/command_line.h"
 #include "tarvex/stream/descriptor_stream.h"
 
@@ -58,8 +60,7 @@ ThreadPool* GetPool() {
    return pool;
 }
 
-// One pipe for a standard stream of a child: one end becomes a stream, the child gets a copy of the
-// other, which ends with this object.
+// A pipe for a standard stream of a child. Either side gets a copy of its end, or takes it over.
 struct CmdPipe {
    CmdPipe() {
       if (!Platform::CreatePipe(readHandle, writeHandle)) {
@@ -71,10 +72,15 @@ struct CmdPipe {
    Platform::FileDescriptor writeHandle;
 };
 
+// A thread outside the pool has no current queue.
+WorkQueue* GetQueue() {
+   ThreadPool* const pool = GetPool();
+   return IsEnlisted() ? pool->GetCurrentWorkQueue() : pool->GetLongTaskQueue();
+}
+
 // A child that lives on needs somebody to collect it in the end.
-void LeaveToPool(const std::shared_ptr<const Platform::ChildProcess>& child) {
-   ThreadPool* const pool = GetThreadPoolOrApps();
-   if (!pool || child->Wait(std::chrono::milliseconds(0))) {
+void LeaveToPool(ThreadPool* pool, const std::shared_ptr<const Platform::ChildProcess>& child) {
+   if (child->Wait(std::chrono::milliseconds(0))) {
       return;
    }
    try {
@@ -84,15 +90,6 @@ void LeaveToPool(const std::shared_ptr<const Platform::ChildProcess>& child) {
       Service::LogDefault(Logger::kWarning, "Nobody watches a child process that goes on: %1",
                           static_cast<const Throwable*>(&failure));
    }
-}
-
-Ref<Stream> WrapPipeEnd(Platform::FileDescriptor& end) {
-   ThreadPool* const pool = GetPool();
-   // A thread outside the pool has no current queue.
-   WorkQueue* const queue = IsEnlisted() ? pool->GetCurrentWorkQueue() : pool->GetLongTaskQueue();
-   const Ref<Stream> stream(new DescriptorStreamAsio(end.Get(), queue));
-   end.Release();
-   return stream;
 }
 
 }  // namespace
@@ -158,28 +155,32 @@ void SysCommandWin32::Start(bool mergeStderr) {
 void SysCommandWin32::CreateChild(const std::string& program, bool mergeStderr) {
    CmdPipe input;
    CmdPipe output;
+   std::optional<CmdPipe> error;
+   if (!mergeStderr) {
+      error.emplace();
+   }
+   const Ref<WorkQueue> queue(GetQueue());
+   LogTo(_logger.Get(), Logger::kTrivia, "Prepared command pipes");
    Platform::SpawnRequest request;
    request.arguments = {program};
    request.arguments.insert(request.arguments.end(), _args.begin(), _args.end());
    request.environment = _env.empty() ? nullptr : &_env;
    request.workingDirectory = _workingDir;
    request.input = input.readHandle.Get();
-   request.output = request.error = output.writeHandle.Get();
-   Streams streams{WrapPipeEnd(input.writeHandle), WrapPipeEnd(output.readHandle), nullptr};
-   streams.error = streams.output;
-   std::unique_ptr<CmdPipe> errors;
-   if (!mergeStderr) {
-      errors = std::make_unique<CmdPipe>();
-      request.error = errors->writeHandle.Get();
-      streams.error = WrapPipeEnd(errors->readHandle);
-   }
-   LogTo(_logger.Get(), Logger::kTrivia, "Prepared command pipes");
-   _child = Platform::ChildProcess::Start(request);
+   request.output = output.writeHandle.Get();
+   request.error = error ? error->writeHandle.Get() : request.output;
+   _child = Platform::ChildProcess::Start(std::move(request));
    if (!_child) {
       throw SystemException(Platform::GetLastError(), "CreateProcessW");
    }
    const Platform::MutexLock lock(_streamMutex);
-   std::swap(_streams, streams);
+   _pipes.input.descriptor = std::move(input.writeHandle);
+   _pipes.output.descriptor = std::move(output.readHandle);
+   if (error) {
+      _pipes.error.descriptor = std::move(error->readHandle);
+   }
+   _pipes.areMerged = mergeStderr;
+   _pipes.queue = queue;
 }
 
 void SysCommandWin32::NoteStartFailure(const Exception& failure, const char* message) {
@@ -379,30 +380,34 @@ bool SysCommandWin32::KillTree() {
 }
 
 void SysCommandWin32::Cleanup() {
-   Streams streams;
+   Pipes pipes;
    {
       const Platform::MutexLock lock(_streamMutex);
-      std::swap(_streams, streams);
+      std::swap(_pipes, pipes);
    }
-   for (const Ref<Stream>& stream : {streams.input, streams.output, streams.error}) {
-      if (stream) {
-         stream->Close();
+   for (const PipeEnd* end : {&pipes.input, &pipes.output, &pipes.error}) {
+      if (end->stream) {
+         end->stream->Close();
       }
    }
    if (_child) {
-      LeaveToPool(std::exchange(_child, nullptr));
+      LeaveToPool(ThreadPoolFair::GetOf(pipes.queue.Get()), std::exchange(_child, nullptr));
    }
 }
 
-Ref<Stream> SysCommandWin32::GetStreamObject(int32_t stream) const {
+Ref<Stream> SysCommandWin32::GetStreamObject(int32_t stream) {
    const Platform::MutexLock lock(_streamMutex);
-   const Ref<Stream>& found = stream == 0   ? _streams.input
-                              : stream == 2 ? _streams.error
-                                            : _streams.output;
-   if (!found) {
+   PipeEnd& end = stream == 0                        ? _pipes.input
+                  : stream == 2 && !_pipes.areMerged ? _pipes.error
+                                                     : _pipes.output;
+   if (end.descriptor) {
+      end.stream = new DescriptorStreamAsio(end.descriptor.Get(), _pipes.queue.Get());
+      end.descriptor.Release();
+   }
+   if (!end.stream) {
       throw InvalidStateException();
    }
-   return found;
+   return end.stream;
 }
 
 void SysCommandWin32::HandOutStream(int32_t stream, Ref<Stream>& out) {
@@ -433,15 +438,11 @@ void SysCommandWin32::GetInputStream(Ref<Stream>& out) {
 
 template <typename Function>
 bool SysCommandWin32::UseStream(int32_t stream, const char* missing, const Function& function) {
-   Ref<Stream> object;
    try {
-      object = GetStreamObject(stream);
+      function(*GetStreamObject(stream));
+      return true;
    } catch (const InvalidStateException&) {
       return Refuse(missing);
-   }
-   try {
-      function(*object);
-      return true;
    } catch (const SystemException& failure) {
       const Synchronized lock(this);
       return FailAndLog(FormatErrorText(failure.what(), failure.ErrorId()));

@@ -34,10 +34,17 @@ protected:
 private:
    class Completion;
    using Child = std::shared_ptr<const Platform::ChildProcess>;
-   struct Streams {
-      Ref<Stream> input;
-      Ref<Stream> output;
-      Ref<Stream> error;  // the output when merged
+   // Our end of a pipe. It becomes a stream when it is first needed, which most never are.
+   struct PipeEnd {
+      Platform::FileDescriptor descriptor;
+      Ref<Stream> stream;
+   };
+   struct Pipes {
+      PipeEnd input;
+      PipeEnd output;
+      PipeEnd error;  // unused when merged
+      bool areMerged = false;
+      Ref<WorkQueue> queue;  // of whoever started the child; null before
    };
 
    void Start(bool mergeStderr) TARVEX_REQUIRES(this);
@@ -54,7 +61,7 @@ private:
    // Keeps the text as the last error, logs it, and returns false.
    bool FailAndLog(const std::string& text) TARVEX_REQUIRES(this);
    // InvalidStateException before the first start.
-   Ref<Stream> GetStreamObject(int32_t stream) const;
+   Ref<Stream> GetStreamObject(int32_t stream);
    void HandOutStream(int32_t stream, Ref<Stream>& out);
    // Calls the function with the stream; false, with the reason as the last error, when it throws.
    template <typename Function>
@@ -64,8 +71,8 @@ private:
    Child _child TARVEX_GUARDED_BY(this);  // of the last start
    bool _killIssued TARVEX_GUARDED_BY(this) = false;
    Ref<ScheduledItem> _timeoutTimer TARVEX_GUARDED_BY(this);
-   mutable Platform::Mutex _streamMutex;
-   Streams _streams TARVEX_GUARDED_BY(_streamMutex);
+   Platform::Mutex _streamMutex;
+   Pipes _pipes TARVEX_GUARDED_BY(_streamMutex);
 };
 
 }  // namespace Tarvex::System
