@@ -117,7 +117,6 @@
 #include "tarvex/proxy/connections_per_endpoint.h"
 #include "tarvex/proxy/endpoint_spec.h"
 #include "tarvex/proxy/proxy_svc.h"
-#include "tarvex/process/command_line.h"
 #include "tarvex/process/sys_command.h"
 #include "tarvex/session/impersonation_manager.h"
 #include "tarvex/session/request_context.h"
