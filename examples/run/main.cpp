@@ -117,6 +117,7 @@ int main(int argc, char** argv) {
       Service::CreateScratchConfig(config);
       config->GetRootView(settings);
       settings->Set("log/outputToConsole", false);  // the streams are the command's
+      settings->Set("log/outputToFiles", false);
       Service::InitApp(config.Get());
       Ref<SysCommand> command;
       System::GetSystemFactorySafe()->CreateSysCommand(
