@@ -384,6 +384,8 @@ TEST_F(LogFilesTest, ProcessesMayShareASeries) {
    ExpectEachLineOnce(kProcesses, kLines);
 }
 
+#if !defined(__SANITIZE_ADDRESS__)  // its allocator's lock may stay taken in the child
+
 // The parent's threads log all the time, so that forks find the locks taken.
 TEST_F(LogFilesTest, AForkedChildLogsWhateverItsParentDoes) {
    const Ref<FileRoller> roller = Roller(-1, FileRollerImpl::kKeepPlainName);
@@ -422,6 +424,8 @@ TEST_F(LogFilesTest, AForkedChildLogsWhateverItsParentDoes) {
    }
    EXPECT_EQ(lines, 50u * 300);
 }
+
+#endif
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "tarvex/platform/error.h"
@@ -17,6 +18,12 @@
 namespace Tarvex::Platform {
 
 namespace {
+
+// The system would take only what stands before it.
+bool HasZeroByte(const std::vector<std::string>& texts) {
+   return std::any_of(texts.begin(), texts.end(),
+                      [](const std::string& text) { return text.find('\0') != text.npos; });
+}
 
 std::vector<char*> ToPointers(const std::vector<std::string>& texts) {
    std::vector<char*> pointers;
@@ -87,7 +94,8 @@ private:
 
 int32_t SpawnProcess(const SpawnRequest& request) {
    std::string program, directory;
-   if (request.arguments.empty()) {
+   if (request.arguments.empty() || HasZeroByte(request.arguments) ||
+       (request.environment && HasZeroByte(*request.environment))) {
       Fail(kErrorInvalidParameter);
       return -1;
    }

@@ -159,6 +159,11 @@ TEST_F(SysCommandTest, GivesTheChildItsSettingsAndNothingElse) {
    EXPECT_TRUE(_command->GetLastErrorText().starts_with("Error: CreateProcessW, code: 2, detail"));
    _command->SetWorkingDir(".");
    EXPECT_FALSE(_command->Invoke(false));
+
+   // Nothing is cut off without a word.
+   GetSystemFactorySafe()->CreateSysCommand({"/bin/echo", {std::string("a\0b", 3)}, {}, ""},
+                                            _command);
+   EXPECT_FALSE(_command->Invoke(false));
 }
 
 TEST_F(SysCommandTest, EndsAllThatTheProgramHasStarted) {

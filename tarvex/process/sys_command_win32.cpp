@@ -138,7 +138,7 @@ void SysCommandWin32::Start(bool mergeStderr) {
          Platform::IsAbsolutePath(_command) ? _command : Platform::AbsolutePath(_command);
    CheckProgram(_command, program);
    Cleanup();
-   _exitCode = kKilledExitCode;
+   _exitCode = 1;
    if (_logger->IsLevel(Logger::kVerbose)) {
       LogTo(_logger.Get(), Logger::kVerbose, "Starting process: %1",
             FormatCommandLine(_command, _args));

@@ -506,7 +506,8 @@ TEST_F(ProxySvcTest, StopsAcceptingWhenItCannotGoOn) {
    const auto countFailures = [&] {
       const std::vector<std::string> lines = log.Lines();
       return std::count_if(lines.begin(), lines.end(), [](const std::string& line) {
-         return line.find("Accept on client connection failed") != std::string::npos;
+         return line.starts_with("warning ") &&
+                line.find("Accept on client connection failed") != std::string::npos;
       });
    };
    _proxy->Start();
