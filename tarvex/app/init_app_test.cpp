@@ -302,6 +302,8 @@ TEST_F(AppTest, EndsWithTheCodeOfItsPolicy) {
    }
 }
 
+#if !defined(__SANITIZE_ADDRESS__)  // its allocator's lock may stay taken in the child
+
 TEST_F(AppTest, AForkedChildEndsWithItsOwnCode) {
    const std::string config = ConfigFile("", "<outputToConsole>false</outputToConsole>");
    EXPECT_EQ(Run([&] {
@@ -316,6 +318,8 @@ TEST_F(AppTest, AForkedChildEndsWithItsOwnCode) {
              }),
              0);
 }
+
+#endif
 
 TEST_F(AppTest, EndsInTimeAlthoughWorkGoesOn) {
    const std::string config =
