@@ -481,7 +481,7 @@ TEST_F(ProxySvcTest, ReachesBackEndsOverTls) {
                                 .Get());
    };
    add("/s", thumbprint);
-   add("/wrong", "00" + thumbprint.substr(2));
+   add("/wrong", (thumbprint[0] == '0' ? "1" : "0") + thumbprint.substr(1));
    EXPECT_TRUE(Exchange(MakeRequest("GET /wrong")).starts_with("HTTP/1.1 503 "));
    RawConnection client(_port);
    client.Send(MakeRequest("GET /s/ws", kUpgrade));
