@@ -23,6 +23,15 @@ using namespace Tarvex;
 
 namespace {
 
+double ToNumber(const char* text) {
+   char* end;
+   const double number = strtod(text, &end);
+   if (end == text || *end || number < 0) {
+      throw InvalidArgumentException(std::string("Not a number: ") + text);
+   }
+   return number;
+}
+
 struct Options {
    std::string method;
    std::string file;
@@ -48,16 +57,16 @@ Options ReadOptions(int argc, char** argv) {
             options.file = optarg;
             break;
          case 'n':
-            options.times = atoi(optarg);
+            options.times = static_cast<int>(ToNumber(optarg));
             break;
          case 'j':
-            options.parallel = atoi(optarg);
+            options.parallel = static_cast<int>(ToNumber(optarg));
             break;
          case 'w':
-            options.pause = atof(optarg);
+            options.pause = ToNumber(optarg);
             break;
          case 'm':
-            options.timeout = atof(optarg);
+            options.timeout = ToNumber(optarg);
             break;
          case 'p':
             options.proxy = optarg;
@@ -117,6 +126,9 @@ public:
       }
       if (!options.file.empty()) {
          std::ifstream file(options.file, std::ios::binary);
+         if (!file) {
+            throw FileIOException(options.file, "Cannot read");
+         }
          _body.assign(std::istreambuf_iterator<char>(file), {});
       }
    }
@@ -164,7 +176,9 @@ private:
       const std::lock_guard lock(_output);
       char buffer[65536];
       for (int32_t count; (count = response->Read(buffer, sizeof buffer)) >= 0;) {
-         fwrite(buffer, 1, count, stdout);
+         if (fwrite(buffer, 1, count, stdout) != static_cast<size_t>(count)) {
+            throw IOException("Cannot write to standard output");
+         }
       }
    }
 
@@ -195,6 +209,9 @@ int main(int argc, char** argv) {
    } catch (const std::exception& error) {
       fprintf(stderr, "%s\n", error.what());
    }
-   fflush(stdout);
+   if (fflush(stdout) != 0) {
+      fprintf(stderr, "Cannot write to standard output\n");
+      succeeded = false;
+   }
    System::QuickExit(succeeded ? 0 : 1);
 }

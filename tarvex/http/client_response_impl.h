@@ -64,9 +64,9 @@ private:
    ResponseHeader _header;
    BodyFraming _framing;
    State _state = State::kReading;
-   int64_t _remaining = 0;  // of a body with a length
-   ChunkDecoder _chunks;
-   size_t _framingLength = 0;  // since the last data
+   int64_t _remaining = 0;                                         // of a body with a length
+   ChunkDecoder _chunks{ChunkDecoder::kMaxSizeLine, kBufferSize};  // no more of trailers
+   size_t _framingLength = 0;                                      // since the last data
    // Read ahead, not yet given out.
    int32_t _position = 0;
    int32_t _count = 0;
