@@ -141,6 +141,50 @@ void UrgentBaseline(benchmark::State& state) {
    MeasureUrgent(state, false);
 }
 
+// What items wait for a worker when half of the workers are busy: one of 20 us comes every 5 us. As
+// a rate, of the median or another share.
+template <typename Post>
+void MeasureWaits(benchmark::State& state, int percent, Post post) {
+   constexpr int kItemsOfRun = 20'000;
+   constexpr std::chrono::microseconds kInterval{5};
+   constexpr std::chrono::microseconds kWork{20};
+   std::vector<double> waits;
+   for (auto _ : state) {
+      std::vector<double> own(kItemsOfRun);
+      std::atomic<int> done{0};
+      auto next = Clock::now();
+      for (double& wait : own) {
+         // When this thread was held up, it does not post all that it has missed at once.
+         next = std::max(next + kInterval, Clock::now() - kInterval);
+         while (Clock::now() < next) {
+         }
+         post([&wait, &done, kWork, posted = Clock::now()] {
+            const auto began = Clock::now();
+            wait = std::chrono::duration<double>(began - posted).count();
+            while (Clock::now() < began + kWork) {
+            }
+            ++done;
+         });
+      }
+      WaitFor(done, kItemsOfRun);
+      waits.insert(waits.end(), own.begin(), own.end());
+   }
+   std::sort(waits.begin(), waits.end());
+   state.counters["items_per_second"] = 1 / waits[waits.size() * percent / 100];
+}
+
+template <int kPercent>
+void WaitOurs(benchmark::State& state) {
+   ThreadPool* pool = EightWorkers();
+   MeasureWaits(state, kPercent, [pool](auto work) { pool->PostLongTask(work); });
+}
+
+template <int kPercent>
+void WaitBaseline(benchmark::State& state) {
+   boost::asio::thread_pool pool(8);
+   MeasureWaits(state, kPercent, [&pool](auto work) { boost::asio::post(pool, work); });
+}
+
 constexpr int kTimers = 100'000;
 
 std::chrono::microseconds DelayOf(int i) {
@@ -190,6 +234,10 @@ BENCHMARK(SerialOurs)->Name("serial/ours")->UseRealTime();
 BENCHMARK(SerialBaseline)->Name("serial/baseline")->UseRealTime();
 BENCHMARK(UrgentOurs)->Name("urgent/ours")->UseRealTime()->Iterations(2000);
 BENCHMARK(UrgentBaseline)->Name("urgent/baseline")->UseRealTime()->Iterations(2000);
+BENCHMARK(WaitOurs<50>)->Name("pool_wait/ours")->UseRealTime();
+BENCHMARK(WaitBaseline<50>)->Name("pool_wait/baseline")->UseRealTime();
+BENCHMARK(WaitOurs<99>)->Name("pool_wait_p99/ours")->UseRealTime();
+BENCHMARK(WaitBaseline<99>)->Name("pool_wait_p99/baseline")->UseRealTime();
 BENCHMARK(TimerOurs)->Name("timer/ours")->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(TimerBaseline)->Name("timer/baseline")->UseRealTime()->Unit(benchmark::kMillisecond);
 
