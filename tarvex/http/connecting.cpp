@@ -17,8 +17,6 @@ namespace {
 
 const Service::StaticLogger connectLog("HttpConnect");
 
-constexpr std::chrono::seconds kProxyLimit{120};
-
 // Calls back with the exception of a step that can't be started.
 template <typename Function>
 void StartOrFail(const ConnectionCallback& callback, const Function& start) {
@@ -87,8 +85,6 @@ void AddTls(SSLConnectionSpec* spec, Attempt* attempt, Stream* stream,
 }
 
 void WaitForProxy(Stream* stream, const ConnectionCallback& callback) {
-   stream->SetReadTimeout(kProxyLimit / std::chrono::microseconds(1), Logger::kTrivia,
-                          "Timed out waiting for HTTP response.");
    Ref<AsyncHttpResponseWaiter>(
          new AsyncHttpResponseWaiter(ResponseCode::Ok.code,
                                      [callback](Stream* tunnel, Exception* error) {

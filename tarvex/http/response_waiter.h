@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 
@@ -64,6 +65,7 @@ public:
    AsyncHttpResponseWaiter(int32_t expectedCode, const ConnectionCallback& callback)
          : _expectedCode(expectedCode), _callback(callback) {}
 
+   // Sets the stream's read time-out.
    void Start(System::Stream* stream);
 
 private:
@@ -73,6 +75,9 @@ private:
 
    const int32_t _expectedCode;
    const ConnectionCallback _callback;
+   // One for the whole head, which may come byte by byte.
+   const std::chrono::steady_clock::time_point _end =
+         std::chrono::steady_clock::now() + std::chrono::seconds(120);
    ResponseHeadReader _head;
 };
 
