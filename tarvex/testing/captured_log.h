@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdio>
+#include <mutex>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -33,7 +34,7 @@ public:
    // Each as "level logger: message".
    std::vector<std::string> Lines() const {
       std::vector<std::string> lines;
-      std::istringstream text(_text->text);
+      std::istringstream text(_text->GetText());
       for (std::string line; std::getline(text, line);) {
          const size_t level = line.find(' ') + 1;
          const size_t logger = line.find("sub=") + 4;
@@ -47,9 +48,19 @@ public:
 
 private:
    struct TextWriter : public Tarvex::ObjectImpl, public virtual Tarvex::Writer {
-      void Write(const char* data, int32_t length) override { text.append(data, length); }
+      void Write(const char* data, int32_t length) override {
+         const std::lock_guard lock(_mutex);
+         _text.append(data, length);
+      }
       void Close() override {}
-      std::string text;
+      std::string GetText() {
+         const std::lock_guard lock(_mutex);
+         return _text;
+      }
+
+   private:
+      std::mutex _mutex;
+      std::string _text;
    };
 
    static Tarvex::Service::LogOutput* Output() {
