@@ -41,7 +41,8 @@ Ref<Document> LargeDocument() {
 }
 
 void Write(benchmark::State& state, bool canonical) {
-   const Ref<Document> document = LargeDocument();
+   // One for both: where its nodes lie in memory makes a difference.
+   static const Ref<Document>& document = *new Ref<Document>(LargeDocument());
    Ref<Canonicalizer> canonicalizer;
    CreateCanonicalizer(kCanonicalization, canonicalizer);
    const auto output = MakeRef<CountingOutput>();
