@@ -26,8 +26,8 @@ private:
    bool _complete TARVEX_GUARDED_BY(_mutex) = false;
 };
 
-// Connects as the spec says, layer by layer. Calls back once, on a pool thread. May throw why it
-// can't be started.
+// Connects layer by layer to where `spec` leads. Calls back once, on a pool thread. May throw why
+// it can't be started.
 void Connect(ConnectionSpec* spec, HttpConnectionPoolImpl::PendingLayeredConnect* attempt,
              const ConnectionCallback& callback);
 
