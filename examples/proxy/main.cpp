@@ -156,6 +156,7 @@ int main(int argc, char** argv) {
       Service::CreateScratchConfig(config);
       config->GetRootView(settings);
       settings->Set("log/level", "warning");
+      settings->Set("log/outputToFiles", false);
       if (argc == 7) {
          settings->Set("tarvex/http/clientCAListFile", argv[6]);
       }
