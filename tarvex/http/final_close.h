@@ -14,8 +14,10 @@ class FinalClose : public ObjectImpl {
 public:
    static constexpr uint64_t kUnlimited = UINT64_MAX;
 
-   // Reads away at most `mostInput` bytes.
-   FinalClose(System::Stream* stream, uint64_t mostInput) : _stream(stream), _budget(mostInput) {}
+   // Reads away at most `mostInput` bytes. Holds `slot`, the connection's place among those that
+   // are counted, while it reads.
+   FinalClose(System::Stream* stream, uint64_t mostInput, Object* slot = nullptr)
+         : _stream(stream), _slot(slot), _budget(mostInput) {}
 
    // Ends the sending side and gives the peer a few seconds. False when the stream cannot do that;
    // it is closed then.
@@ -27,6 +29,7 @@ private:
    void Finish();
 
    const Ref<System::Stream> _stream;
+   const Ref<Object> _slot;
    uint64_t _budget;
    Ref<System::ScheduledItem> _limit;
 };

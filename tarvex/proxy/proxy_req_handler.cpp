@@ -638,7 +638,8 @@ void ProxyReqHandlerImpl::FinishClient() {
    }
    AuditEnd();
    CloseForwarders();
-   const Ref<FinalClose> close = MakeRef<FinalClose>(_clientStream.Get(), FinalClose::kUnlimited);
+   const Ref<FinalClose> close =
+         MakeRef<FinalClose>(_clientStream.Get(), FinalClose::kUnlimited, _slot.Get());
    if (close->Begin()) {
       HandOver([close] { close->ReadAway(); });
    } else {

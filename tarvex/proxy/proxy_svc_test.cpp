@@ -1,6 +1,7 @@
 #include "tarvex/proxy/proxy_svc.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
 
 #include <thread>
 
@@ -280,11 +281,12 @@ TEST_F(ProxySvcTest, ClientsBeyondTheLimitWait) {
       second.Send("\r\n");
       if (request == std::string("GET /none")) {
          second.ReadAll();
+         second.Send("more");  // answered, but still connected
       } else {
          _b.Accept().ReadUntil("\r\n\r\n");
-         char byte;
-         EXPECT_EQ(-1, recv(third.GetSocket(), &byte, 1, MSG_DONTWAIT)) << request;
       }
+      pollfd answer{third.GetSocket(), POLLIN, 0};
+      EXPECT_EQ(0, poll(&answer, 1, 50)) << request;
       second.Close();
       EXPECT_TRUE(third.ReadAll().starts_with("HTTP/1.1 404 ")) << request;
    }
