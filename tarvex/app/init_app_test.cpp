@@ -302,7 +302,8 @@ TEST_F(AppTest, EndsWithTheCodeOfItsPolicy) {
    }
 }
 
-#if !defined(__SANITIZE_ADDRESS__)  // its allocator's lock may stay taken in the child
+// A sanitizer's own allocator may leave its lock taken in the child.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 TEST_F(AppTest, AForkedChildEndsWithItsOwnCode) {
    const std::string config = ConfigFile("", "<outputToConsole>false</outputToConsole>");

@@ -384,7 +384,8 @@ TEST_F(LogFilesTest, ProcessesMayShareASeries) {
    ExpectEachLineOnce(kProcesses, kLines);
 }
 
-#if !defined(__SANITIZE_ADDRESS__)  // its allocator's lock may stay taken in the child
+// A sanitizer's own allocator may leave its lock taken in the child.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 // The parent's threads log all the time, so that forks find the locks taken.
 TEST_F(LogFilesTest, AForkedChildLogsWhateverItsParentDoes) {
