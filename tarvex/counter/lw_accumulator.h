@@ -47,6 +47,12 @@ public:
    }
    // As Sample, for several threads at a time.
    void SampleShared(int64_t sample) { _total.fetch_add(sample, std::memory_order_relaxed); }
+   // The total, which begins anew.
+   int64_t TakeTotal() {
+      const int64_t total = GetTotal();
+      _total.store(0, std::memory_order_relaxed);
+      return total;
+   }
    void GetValues(DescribedValues& values) override;
    void Merge(LwAccumulator* other) override;
 

@@ -20,11 +20,7 @@ PublishedAccumulator::PublishedAccumulator(LwAccumulator* accumulator)
    System::GetSystemFactorySafe()->CreateSimpleMutex(_lock);
 }
 
-void PublishedAccumulator::Sample(int64_t sample) {
-   if (_counter) {
-      _counter->SampleShared(sample);
-      return;
-   }
+void PublishedAccumulator::SampleLocked(int64_t sample) {
    const Synchronized lock(_lock);
    _accumulator->Sample(sample);
 }

@@ -14,7 +14,15 @@ class TARVEX_API PublishedAccumulator : public LwAccumulator, public virtual Gro
 public:
    explicit PublishedAccumulator(LwAccumulator* accumulator);
 
-   void Sample(int64_t sample) override;
+   // Whether it adds samples up, without a lock, and does nothing else.
+   bool IsCounter() const { return _counter != nullptr; }
+   void Sample(int64_t sample) override {
+      if (_counter) [[likely]] {
+         _counter->SampleShared(sample);
+      } else {
+         SampleLocked(sample);
+      }
+   }
    void GetValues(DescribedValues& values) override;
    // NotSupportedException for a history meter.
    void Merge(LwAccumulator* other) override;
@@ -32,6 +40,8 @@ public:
                       std::vector<Value>& values) override;
 
 private:
+   void SampleLocked(int64_t sample);
+
    const Ref<LwAccumulator> _accumulator TARVEX_PT_GUARDED_BY(_lock);
    LwCounter* const _counter;  // the accumulator when it needs no lock, or null
    Ref<System::LockableObject> _lock;

@@ -79,6 +79,7 @@ void PublishedAccumulatorMap::EraseEntry(const std::string& name,
    const auto entry = _table.find(name);
    if (entry != _table.end() && entry->second == accumulator) {
       _table.erase(entry);
+      _removals.fetch_add(1, std::memory_order_release);
    }
 }
 
@@ -105,7 +106,7 @@ void PublishedAccumulatorMap::Clear() {
    }
 }
 
-void PublishedAccumulatorMap::Merge(const LwStatsBuilderImpl& builder) {
+void PublishedAccumulatorMap::Merge(const LwStatsBuilderImpl::Map& recorded) {
    struct Step {
       const std::string& name;
       LwAccumulator* source;
@@ -113,10 +114,10 @@ void PublishedAccumulatorMap::Merge(const LwStatsBuilderImpl& builder) {
       bool isNew;
    };
    std::vector<Step> steps;
-   steps.reserve(builder.GetMap().size());
+   steps.reserve(recorded.size());
    {
       const Synchronized lock(_lock);
-      for (const auto& [name, accumulator] : builder.GetMap()) {
+      for (const auto& [name, accumulator] : recorded) {
          auto entry = _table.find(name);
          const bool isNew = entry == _table.end();
          if (isNew) {

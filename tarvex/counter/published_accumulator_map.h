@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <string>
 #include <unordered_map>
 
@@ -32,7 +33,7 @@ public:
    void Clear();
    // Takes over the builder's accumulators under names that are new, and merges the others. Drop or
    // reset the builder afterwards. What cannot be merged is logged and left out.
-   void Merge(const LwStatsBuilderImpl& builder);
+   void Merge(const LwStatsBuilderImpl& builder) { Merge(builder.GetMap()); }
 
    // The calling thread's builder for this map. What is recorded outside of a scope is merged after
    // the thread's next scope.
@@ -49,12 +50,19 @@ public:
    };
 
 private:
+   friend class ThreadStatsBuilder;
+
    using Table = std::unordered_map<std::string, Ref<PublishedAccumulator>>;
 
+   void Merge(const LwStatsBuilderImpl::Map& recorded);
+   // How many entries have left the table. While it stays the same, an entry that was found is
+   // still there.
+   uint64_t CountRemovals() const { return _removals.load(std::memory_order_acquire); }
    void PublishEntry(const std::string& name, PublishedAccumulator* accumulator);
    void EraseEntry(const std::string& name, PublishedAccumulator* accumulator);
 
    Table _table TARVEX_GUARDED_BY(_lock);
+   std::atomic<uint64_t> _removals{0};
    Registry* const _registry;
    // Neither accumulators nor the registry are called under it.
    Ref<System::LockableObject> _lock;

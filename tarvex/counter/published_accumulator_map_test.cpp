@@ -20,9 +20,10 @@ protected:
    ~PublishedAccumulators() override { _map->Clear(); }
 
    // What a query finds under the name, or -1.
-   int64_t Published(const std::string& name) {
+   int64_t Published(const std::string& name) { return Published(name, _registry.Get()); }
+   static int64_t Published(const std::string& name, Registry* registry) {
       Ref<Query> query;
-      _registry->CreateNamesQuery({name}, query);
+      registry->CreateNamesQuery({name}, query);
       QueryResults results;
       query->Execute(results);
       return results.empty() ? -1 : results.begin()->second->_value.value;
@@ -113,29 +114,35 @@ TEST_F(PublishedAccumulators, GetWhatThreadsRecordWhenTheOutermostScopeEnds) {
 TEST_F(PublishedAccumulators, LoseNothingBetweenThreads) {
    constexpr int kThreads = 4;
    constexpr int kScopes = 500;
-   std::atomic<int> running{kThreads};
-   std::vector<std::thread> threads;
-   for (int i = 0; i < kThreads; ++i) {
-      threads.emplace_back([&] {
-         for (int round = 0; round < kScopes; ++round) {
-            TlsScope scope;
-            _map->GetTlsMapBuilder().Insert("Recorded", 1);
-            _map->GetTlsMapBuilder().Insert("Fleeting", 1);
-            _map->Add("/Direct", _meters)->Sample(round);
-         }
-         --running;
-      });
+   // Threads remember counters of the map of the process.
+   for (const auto& [map, registry] :
+        {std::pair(_map.Get(), _registry.Get()),
+         std::pair(GetPublishedAccumulatorMap(), GetCounterRegistry())}) {
+      std::atomic<int> running{kThreads};
+      std::vector<std::thread> threads;
+      for (int i = 0; i < kThreads; ++i) {
+         threads.emplace_back([&, map = map] {
+            for (int round = 0; round < kScopes; ++round) {
+               TlsScope scope;
+               map->GetTlsMapBuilder().Insert("Recorded", 1);
+               map->GetTlsMapBuilder().Insert("Fleeting", 1);
+               map->Add("/Direct", _meters)->Sample(round);
+            }
+            --running;
+         });
+      }
+      while (running > 0) {
+         Published("/Recorded/total", registry);
+         map->Remove("/Fleeting");
+      }
+      for (auto& thread : threads) {
+         thread.join();
+      }
+      EXPECT_EQ(Published("/Recorded/total", registry), kThreads * kScopes);
+      EXPECT_EQ(Published("/Direct/numSamples", registry), kThreads * kScopes);
+      EXPECT_EQ(Published("/Direct/max", registry), kScopes - 1);
+      map->Clear();
    }
-   while (running > 0) {
-      Published("/Recorded/total");
-      _map->Remove("/Fleeting");
-   }
-   for (auto& thread : threads) {
-      thread.join();
-   }
-   EXPECT_EQ(Published("/Recorded/total"), kThreads * kScopes);
-   EXPECT_EQ(Published("/Direct/numSamples"), kThreads * kScopes);
-   EXPECT_EQ(Published("/Direct/max"), kScopes - 1);
 }
 
 // Whatever other threads are adding then, nothing stays behind in the registry.

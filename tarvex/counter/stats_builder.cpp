@@ -17,6 +17,15 @@ constexpr size_t kPathCapacity = 96;
 
 LwStatsBuilderImpl::LwStatsBuilderImpl() : _contexts(1) {}
 
+LwStatsBuilderImpl::LwStatsBuilderImpl(const LwStatsBuilderImpl& other)
+      : _table(other.GetMap()), _contexts(other._contexts), _contextCount(other._contextCount) {}
+
+LwStatsBuilderImpl& LwStatsBuilderImpl::operator=(const LwStatsBuilderImpl& other) {
+   LwStatsBuilderImpl copy(other);
+   Swap(copy);
+   return *this;
+}
+
 void LwStatsBuilderImpl::Push(const std::string& name, const std::string& value) {
    Push(ASPrint("%1='%2'", name, value));
 }
@@ -56,7 +65,7 @@ void LwStatsBuilderImpl::PopContext() {
 std::string LwStatsBuilderImpl::GetContext() {
    std::string path;
    path.reserve(kPathCapacity);
-   return path.append(Current().path);
+   return path.append(GetPath());
 }
 
 template <typename Fold>
@@ -92,8 +101,9 @@ LwAccumulator* LwStatsBuilderImpl::Insert(const std::string& name, int64_t value
 
 bool LwStatsBuilderImpl::GetTotalCount(const char* name, int64_t& total) const {
    total = 0;
-   const auto entry = _table.find(name);
-   if (entry == _table.end()) {
+   const Map& table = GetMap();
+   const auto entry = table.find(name);
+   if (entry == table.end()) {
       return false;
    }
    DescribedValues values;
@@ -108,7 +118,7 @@ bool LwStatsBuilderImpl::GetTotalCount(const char* name, int64_t& total) const {
 
 void LwStatsBuilderImpl::Serialize(Writer* writer) const {
    DescribedValues values;
-   for (const auto& [name, accumulator] : _table) {
+   for (const auto& [name, accumulator] : GetMap()) {
       values.clear();
       accumulator->GetValues(values);
       for (const auto& [metadata, value] : values) {
@@ -118,18 +128,25 @@ void LwStatsBuilderImpl::Serialize(Writer* writer) const {
 }
 
 void LwStatsBuilderImpl::Swap(LwStatsBuilderImpl& other) {
+   FileAside();
+   other.FileAside();
    _table.swap(other._table);
    _contexts.swap(other._contexts);
    std::swap(_contextCount, other._contextCount);
 }
 
 void LwStatsBuilderImpl::Reset() {
+   FileAside();
+   _table.clear();
+   ResetContexts();
+}
+
+void LwStatsBuilderImpl::ResetContexts() {
    while (_contextCount > 1) {
       PopContext();
    }
    Current().path.resize(1);
    Current().parts.clear();
-   _table.clear();
 }
 
 namespace {

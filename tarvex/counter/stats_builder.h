@@ -18,8 +18,8 @@ public:
 
    LwStatsBuilderImpl();
    // Moves copy, so that a builder can be used afterwards.
-   LwStatsBuilderImpl(const LwStatsBuilderImpl&) = default;
-   LwStatsBuilderImpl& operator=(const LwStatsBuilderImpl&) = default;
+   LwStatsBuilderImpl(const LwStatsBuilderImpl& other);
+   LwStatsBuilderImpl& operator=(const LwStatsBuilderImpl& other);
 
    void Push(const std::string& name, const std::string& value) override;
    void Push(const std::string& name) override;
@@ -36,13 +36,24 @@ public:
    LwAccumulator* Insert(const std::string& name, int64_t value) override;
    LwAccumulator* Insert(const std::string& name, int64_t value, FactoryBase& factory) override;
 
-   const Map& GetMap() const { return _table; }
+   const Map& GetMap() const {
+      FileAside();
+      return _table;
+   }
    // The sum of all values under a full name. False when there is no such name.
    bool GetTotalCount(const char* name, int64_t& total) const;
    // One line for each value: its name, a blank and the number.
    void Serialize(Writer* writer) const;
    void Swap(LwStatsBuilderImpl& other);
    void Reset();
+
+protected:
+   // Files in the table what a derived builder keeps aside. Called before anybody sees the table.
+   virtual void FileAside() const {}
+   const std::string& GetPath() const { return _contexts[_contextCount - 1].path; }
+   void ResetContexts();
+
+   mutable Map _table;
 
 private:
    // A path, and where each of its parts begins.
@@ -55,7 +66,6 @@ private:
    LwAccumulator* File(const std::string& name, FactoryBase& factory, Fold fold);
    Context& Current() { return _contexts[_contextCount - 1]; }
 
-   Map _table;
    std::vector<Context> _contexts;  // those beyond the count are kept for their memory
    size_t _contextCount = 1;
 };

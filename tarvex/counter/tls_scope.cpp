@@ -5,6 +5,7 @@
 #include "tarvex/core/exception.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/counter/published_accumulator_map.h"
+#include "tarvex/counter/thread_stats_builder.h"
 #include "tarvex/system/thread.h"
 
 namespace Tarvex::PerfCounter {
@@ -19,11 +20,17 @@ public:
 
    void Enter() { ++_nesting; }
    void Leave() {
-      if (--_nesting == 0 && !_builders.empty()) [[unlikely]] {
+      if (--_nesting == 0 && _recorded) [[unlikely]] {
          MergeBuilders();
       }
    }
-   LwStatsBuilderImpl& GetBuilder(PublishedAccumulatorMap* map) { return _builders[map]; }
+   LwStatsBuilderImpl& GetBuilder(PublishedAccumulatorMap* map) {
+      _recorded = true;
+      if (map == GetPublishedAccumulatorMap()) [[likely]] {
+         return _ofProcess;
+      }
+      return _builders[map];
+   }
 
 protected:
    ~TlsMapObj() override;
@@ -31,7 +38,9 @@ protected:
 private:
    void MergeBuilders();
 
+   ThreadStatsBuilder _ofProcess;  // for the map that never goes away
    std::map<Ref<PublishedAccumulatorMap>, LwStatsBuilderImpl> _builders;
+   bool _recorded = false;
    int32_t _nesting = 0;
 };
 
@@ -53,14 +62,19 @@ TlsMapObj::~TlsMapObj() {
 }
 
 void TlsMapObj::MergeBuilders() {
-   // Merging may run code that records again.
-   for (const auto& [map, builder] : std::exchange(_builders, {})) {
+   const auto merge = [](auto&& merging) {
       try {
-         map->Merge(builder);
+         merging();
       } catch (const std::exception& error) {
          // Statistics are no reason to end the process, which an exception would do here.
          Service::LogDefault(Service::Logger::kError, "While merging TLS counters: %1", &error);
       }
+   };
+   _recorded = false;
+   merge([&] { _ofProcess.MergeInto(GetPublishedAccumulatorMap()); });
+   // Merging may run code that records again.
+   for (const auto& entry : std::exchange(_builders, {})) {
+      merge([&] { entry.first->Merge(entry.second); });
    }
 }
 
