@@ -1,4 +1,5 @@
 #include <benchmark/benchmark.h>
+#include <sched.h>
 
 #include <shared_mutex>
 
@@ -9,21 +10,22 @@ using namespace Tarvex::System;
 
 namespace {
 
-void Ours(benchmark::State& state) {
-   static const Ref<RWLockableObject> lock = [] {
-      Ref<RWLockableObject> made;
-      GetSystemFactorySafe()->CreateRWLock(made);
-      return made;
-   }();
-   for (auto _ : state) {
-      lock->ReadLock();
-      lock->Unlock();
-   }
-   state.SetItemsProcessed(state.iterations());
-}
+class OurLock {
+public:
+   OurLock() { GetSystemFactorySafe()->CreateRWLock(_lock); }
 
-void Baseline(benchmark::State& state) {
-   static std::shared_mutex lock;
+   void lock() { _lock->WriteLock(); }
+   void unlock() { _lock->Unlock(); }
+   void lock_shared() { _lock->ReadLock(); }
+   void unlock_shared() { _lock->Unlock(); }
+
+private:
+   Ref<RWLockableObject> _lock;
+};
+
+template <typename Lock>
+void Read(benchmark::State& state) {
+   static Lock lock;
    for (auto _ : state) {
       lock.lock_shared();
       lock.unlock_shared();
@@ -31,7 +33,51 @@ void Baseline(benchmark::State& state) {
    state.SetItemsProcessed(state.iterations());
 }
 
-}  // namespace
+// Keeps the calling thread on the first processors of those that it may use.
+class FewProcessors {
+public:
+   explicit FewProcessors(int count) {
+      sched_getaffinity(0, sizeof _before, &_before);
+      cpu_set_t few;
+      CPU_ZERO(&few);
+      for (int processor = 0; processor < CPU_SETSIZE && count > 0; ++processor) {
+         if (CPU_ISSET(processor, &_before)) {
+            CPU_SET(processor, &few);
+            --count;
+         }
+      }
+      sched_setaffinity(0, sizeof few, &few);
+   }
+   ~FewProcessors() { sched_setaffinity(0, sizeof _before, &_before); }
 
-BENCHMARK(Ours)->Name("rwlock_read/ours")->Threads(8)->UseRealTime();
-BENCHMARK(Baseline)->Name("rwlock_read/baseline")->Threads(8)->UseRealTime();
+private:
+   cpu_set_t _before;
+};
+
+// Many threads for the processors, and one write in a hundred.
+template <typename Lock>
+void Mixed(benchmark::State& state) {
+   static Lock lock;
+   static int64_t value = 0;
+   const FewProcessors few(3);
+   int turn = state.thread_index();
+   for (auto _ : state) {
+      if (++turn % 100 == 0) {
+         lock.lock();
+         ++value;
+         lock.unlock();
+      } else {
+         lock.lock_shared();
+         benchmark::DoNotOptimize(value);
+         lock.unlock_shared();
+      }
+   }
+   state.SetItemsProcessed(state.iterations());
+}
+
+BENCHMARK(Read<OurLock>)->Name("rwlock_read/ours")->Threads(8)->UseRealTime();
+BENCHMARK(Read<std::shared_mutex>)->Name("rwlock_read/baseline")->Threads(8)->UseRealTime();
+BENCHMARK(Mixed<OurLock>)->Name("rwlock_mixed/ours")->Threads(64)->UseRealTime();
+BENCHMARK(Mixed<std::shared_mutex>)->Name("rwlock_mixed/baseline")->Threads(64)->UseRealTime();
+
+}  // namespace
