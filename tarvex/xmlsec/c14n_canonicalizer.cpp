@@ -51,33 +51,37 @@ private:
       const std::string* uri = nullptr;
       const std::string* rendered = nullptr;
    };
+   // What to take back when the element ends.
    struct Undo {
+      const ElementNodeImpl* element;
       Binding* binding;
       Binding before;
    };
-   struct Open {
-      ElementNodeImpl* element;
-      size_t undoCount;  // to take back when the element ends
-   };
    struct Attribute {
-      std::string_view uri;
       std::string_view prefix;
-      std::string_view name;
-      const std::string* value;
+      std::string_view local;
+      std::string_view uri;
+      const std::pair<std::string, std::string>* written;
    };
 
-   void CollectScope(ElementNodeImpl* apex);
-   void Begin(ElementNodeImpl* element);
-   void End();
+   void CollectScope(const ElementNodeImpl& apex);
+   void Begin(const ElementNodeImpl& element, bool isApex);
+   void End(const ElementNodeImpl& element);
    void PutName(const ElementNodeImpl& element);
    void PutText(NodeImpl* node);
-   // Takes the element's attributes apart, and its declarations into the scope.
-   void Split(const ElementNodeImpl& element);
-   void Change(Binding& binding, Binding value);
+   // Takes the element's attributes apart, and its declarations into the scope; those of an element
+   // above the apex only where none nearer is known.
+   void Split(const ElementNodeImpl& element, bool isAbove);
+   void Change(const ElementNodeImpl& element, Binding& binding, Binding value);
    // Null when nothing has declared the prefix.
    Binding* Find(std::string_view prefix);
    // Declares the prefix on this element, if it stands for something that is not yet declared.
-   void Render(std::string_view prefix);
+   void Render(const ElementNodeImpl& element, std::string_view prefix, Binding* binding) {
+      if (binding && binding->rendered != binding->uri) {
+         Declare(element, prefix, *binding);
+      }
+   }
+   void Declare(const ElementNodeImpl& element, std::string_view prefix, Binding& binding);
    NodeImpl* Accepted(NodeImpl* node) const;
 
    const C14NCanonicalizer& _canonicalizer;
@@ -87,14 +91,13 @@ private:
    Binding* _found = nullptr;                      // by the last look-up
    std::string_view _foundPrefix;
    std::vector<Undo> _undos;
-   std::vector<Open> _open;
    // Of the element that begins; kept for their memory.
    std::vector<Attribute> _attributes;
    std::vector<std::string_view> _declared;
    std::vector<std::pair<std::string_view, const std::string*>> _rendered;
 };
 
-NodeImpl* C14NCanonicalizer::Walk::Accepted(NodeImpl* node) const {
+inline NodeImpl* C14NCanonicalizer::Walk::Accepted(NodeImpl* node) const {
    while (_filter && node && !_filter->Accept(node)) {
       node = node->NextSibling();
    }
@@ -102,17 +105,22 @@ NodeImpl* C14NCanonicalizer::Walk::Accepted(NodeImpl* node) const {
 }
 
 void C14NCanonicalizer::Walk::Write(ElementNodeImpl* apex) {
-   CollectScope(apex);
-   Begin(apex);
+   CollectScope(*apex);
+   Begin(*apex, true);
+   ElementNodeImpl* open = apex;
    NodeImpl* next = Accepted(apex->FirstChild());
-   while (!_open.empty()) {
+   while (true) {
       if (!next) {
-         next = _open.size() > 1 ? Accepted(_open.back().element->NextSibling()) : nullptr;
-         End();
+         End(*open);
+         if (open == apex) {
+            break;
+         }
+         next = Accepted(open->NextSibling());
+         open = static_cast<ElementNodeImpl*>(open->Parent());
       } else if (next->Type() == kElement) {
-         auto* const element = static_cast<ElementNodeImpl*>(next);
-         Begin(element);
-         next = Accepted(element->FirstChild());
+         open = static_cast<ElementNodeImpl*>(next);
+         Begin(*open, false);
+         next = Accepted(open->FirstChild());
       } else {
          PutText(next);
          next = Accepted(next->NextSibling());
@@ -133,26 +141,23 @@ void C14NCanonicalizer::Walk::PutText(NodeImpl* node) {
    }
 }
 
-void C14NCanonicalizer::Walk::CollectScope(ElementNodeImpl* apex) {
-   for (NodeImpl* node = apex->Parent(); node && node->Type() == kElement; node = node->Parent()) {
-      Split(*static_cast<ElementNodeImpl*>(node));
-      // Nearer elements have had their say, the apex itself will have it last.
+void C14NCanonicalizer::Walk::CollectScope(const ElementNodeImpl& apex) {
+   for (NodeImpl* node = apex.Parent(); node && node->Type() == kElement; node = node->Parent()) {
+      Split(*static_cast<ElementNodeImpl*>(node), true);
    }
    _undos.clear();
 }
 
-void C14NCanonicalizer::Walk::Change(Binding& binding, Binding value) {
-   _undos.push_back({&binding, binding});
+void C14NCanonicalizer::Walk::Change(const ElementNodeImpl& element, Binding& binding,
+                                     Binding value) {
+   _undos.push_back({&element, &binding, binding});
    binding = value;
 }
 
-void C14NCanonicalizer::Walk::Split(const ElementNodeImpl& element) {
+void C14NCanonicalizer::Walk::Split(const ElementNodeImpl& element, bool isAbove) {
    constexpr std::string_view kXmlns = "xmlns";
-   const bool isAbove = _open.empty();
-   _attributes.clear();
-   _declared.clear();
-   for (const auto& [name, value] : element.GetAttributeList()) {
-      const std::string_view qualified = name;
+   for (const auto& attribute : element.GetAttributeList()) {
+      const std::string_view qualified = attribute.first;
       size_t colon = qualified.find(':');
       if (colon == 0 || colon + 1 == qualified.size()) {
          colon = qualified.npos;  // written as it is, or it would look like another name
@@ -165,16 +170,16 @@ void C14NCanonicalizer::Walk::Split(const ElementNodeImpl& element) {
          const std::string_view declared = prefix == kXmlns ? local : std::string_view();
          Binding& binding = _bindings[declared];
          if (!isAbove || !binding.uri) {
-            Change(binding, {&value, binding.rendered});
+            Change(element, binding, {&attribute.second, binding.rendered});
          }
          _declared.push_back(declared);
       } else {
-         _attributes.push_back({{}, prefix, local, &value});
+         _attributes.push_back({prefix, local, {}, &attribute});
       }
    }
 }
 
-C14NCanonicalizer::Walk::Binding* C14NCanonicalizer::Walk::Find(std::string_view prefix) {
+inline C14NCanonicalizer::Walk::Binding* C14NCanonicalizer::Walk::Find(std::string_view prefix) {
    // Most elements have the prefix of the one before.
    if (!_found || prefix != _foundPrefix) {
       const auto found = _bindings.find(prefix);
@@ -187,18 +192,14 @@ C14NCanonicalizer::Walk::Binding* C14NCanonicalizer::Walk::Find(std::string_view
    return _found->uri ? _found : nullptr;
 }
 
-void C14NCanonicalizer::Walk::Render(std::string_view prefix) {
-   Binding* const found = Find(prefix);
-   if (!found) {
-      return;
-   }
-   Binding& binding = *found;
+void C14NCanonicalizer::Walk::Declare(const ElementNodeImpl& element, std::string_view prefix,
+                                      Binding& binding) {
+   const std::string& uri = *binding.uri;
    const bool isDeclared =
-         binding.rendered == binding.uri || (binding.rendered && *binding.rendered == *binding.uri);
-   const bool isNothing = prefix.empty() && binding.uri->empty() && !binding.rendered;
-   if (!isDeclared && !isNothing) {
-      _rendered.emplace_back(prefix, binding.uri);
-      Change(binding, {binding.uri, binding.uri});
+         binding.rendered ? *binding.rendered == uri : prefix.empty() && uri.empty();
+   if (!isDeclared) {
+      _rendered.emplace_back(prefix, &uri);
+      Change(element, binding, {&uri, &uri});
    }
 }
 
@@ -210,46 +211,55 @@ void C14NCanonicalizer::Walk::PutName(const ElementNodeImpl& element) {
    _output.Put(element.Name());
 }
 
-void C14NCanonicalizer::Walk::Begin(ElementNodeImpl* element) {
-   const bool isApex = _open.empty();
-   _open.push_back({element, _undos.size()});
+void C14NCanonicalizer::Walk::Begin(const ElementNodeImpl& element, bool isApex) {
    _output.Put("<");
-   PutName(*element);
-   Split(*element);
+   PutName(element);
+   _attributes.clear();
+   _declared.clear();
+   if (!element.GetAttributeList().empty()) {
+      Split(element, false);
+   }
+   const auto render = [&](std::string_view prefix) { Render(element, prefix, Find(prefix)); };
 
    // Once the apex has declared what holds for it, only a declaration below can change that.
    _rendered.clear();
-   if (_canonicalizer._isExclusive) {
-      Render(element->Prefix());
-      for (const Attribute& attribute : _attributes) {
-         if (!attribute.prefix.empty()) {
-            Render(attribute.prefix);
+   const bool isExclusive = _canonicalizer._isExclusive;
+   for (Attribute& attribute : _attributes) {
+      Binding* const binding = attribute.prefix.empty() ? nullptr : Find(attribute.prefix);
+      if (binding) {
+         attribute.uri = *binding->uri;
+         if (isExclusive) {
+            Render(element, attribute.prefix, binding);
          }
       }
+   }
+   if (isExclusive) {
+      render(element.Prefix());
       const std::vector<std::string>& listed = _canonicalizer._inclusivePrefixes;
       if (isApex) {
-         std::for_each(listed.begin(), listed.end(),
-                       [this](const std::string& prefix) { Render(prefix); });
+         std::for_each(listed.begin(), listed.end(), render);
       } else if (!listed.empty()) {
          for (const std::string_view prefix : _declared) {
             if (std::binary_search(listed.begin(), listed.end(), prefix)) {
-               Render(prefix);
+               render(prefix);
             }
          }
       }
    } else if (isApex) {
-      std::vector<std::string_view> prefixes;
-      for (const auto& [prefix, binding] : _bindings) {
-         prefixes.push_back(prefix);
+      for (auto& [prefix, binding] : _bindings) {
+         Render(element, prefix, &binding);
       }
-      std::for_each(prefixes.begin(), prefixes.end(),
-                    [this](std::string_view prefix) { Render(prefix); });
    } else {
-      std::for_each(_declared.begin(), _declared.end(),
-                    [this](std::string_view prefix) { Render(prefix); });
+      std::for_each(_declared.begin(), _declared.end(), render);
    }
 
-   std::sort(_rendered.begin(), _rendered.end());
+   const auto sort = [](auto& items, auto isLess) {
+      // Most are in order, or alone.
+      if (!std::is_sorted(items.begin(), items.end(), isLess)) {
+         std::sort(items.begin(), items.end(), isLess);
+      }
+   };
+   sort(_rendered, std::less<>());
    for (const auto& [prefix, uri] : _rendered) {
       _output.Put(prefix.empty() ? " xmlns" : " xmlns:");
       _output.Put(prefix);
@@ -257,42 +267,26 @@ void C14NCanonicalizer::Walk::Begin(ElementNodeImpl* element) {
       kAttributeEscapes.Put(_output, *uri);
       _output.Put("\"");
    }
-   for (Attribute& attribute : _attributes) {
-      if (!attribute.prefix.empty()) {
-         if (const Binding* const binding = Find(attribute.prefix)) {
-            attribute.uri = *binding->uri;
-         }
-      }
-   }
-   if (_attributes.size() > 1) {
-      // The values stand in memory in the order of the qualified names.
-      std::sort(_attributes.begin(), _attributes.end(),
-                [](const Attribute& first, const Attribute& second) {
-                   return std::tie(first.uri, first.name, first.value) <
-                          std::tie(second.uri, second.name, second.value);
-                });
-   }
+   // They stand in memory in the order of the qualified names.
+   sort(_attributes, [](const Attribute& first, const Attribute& second) {
+      return std::tie(first.uri, first.local, first.written) <
+             std::tie(second.uri, second.local, second.written);
+   });
    for (const Attribute& attribute : _attributes) {
       _output.Put(" ");
-      if (!attribute.prefix.empty()) {
-         _output.Put(attribute.prefix);
-         _output.Put(":");
-      }
-      _output.Put(attribute.name);
+      _output.Put(attribute.written->first);
       _output.Put("=\"");
-      kAttributeEscapes.Put(_output, *attribute.value);
+      kAttributeEscapes.Put(_output, attribute.written->second);
       _output.Put("\"");
    }
    _output.Put(">");
 }
 
-void C14NCanonicalizer::Walk::End() {
-   const Open closed = _open.back();
-   _open.pop_back();
+void C14NCanonicalizer::Walk::End(const ElementNodeImpl& element) {
    _output.Put("</");
-   PutName(*closed.element);
+   PutName(element);
    _output.Put(">");
-   for (; _undos.size() > closed.undoCount; _undos.pop_back()) {
+   for (; !_undos.empty() && _undos.back().element == &element; _undos.pop_back()) {
       *_undos.back().binding = _undos.back().before;
    }
 }
