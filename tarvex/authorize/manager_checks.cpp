@@ -196,7 +196,7 @@ void AuthorizeManager::GetEntityPrivileges(Session* session, AuthEntity* entity,
       if (!held.IsRoot()) {
          const UserData* const data = held.GetUserData();
          if (!data) {
-            privilegeIds.push_back(kAnonymousPrivilege);
+            privilegeIds.emplace_back(kAnonymousPrivilege);
             return;
          }
          if (!EvaluateEntityAccess(*data, entity->GetId(), access)) {

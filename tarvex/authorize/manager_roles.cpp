@@ -142,7 +142,7 @@ void AuthorizeManager::CheckCallerHolds(const std::string& entityId, const PrivS
       missing = (here & ~*access) | (below & ~*data->ComputePropagatedAccess(path, *_roles));
    }
    std::list<std::string> ids = _roles->GetIds(missing);
-   ids.remove(kAnonymousPrivilege);
+   ids.remove(std::string(kAnonymousPrivilege));
    if (!ids.empty()) {
       LogMissingPrivileges(entityId, ids);
       throw NoPermissionException(entityId, ids.front());

@@ -40,8 +40,8 @@ void Roles::Add(Ref<Privilege> privilege) {
 
 void Roles::LoadPrivileges() {
    int32_t index = 0;
-   for (const char* id : {kAnonymousPrivilege, kViewPrivilege, kReadPrivilege}) {
-      Add(MakeRef<Privilege>(id, "System", index++, false, true));
+   for (const std::string_view id : {kAnonymousPrivilege, kViewPrivilege, kReadPrivilege}) {
+      Add(MakeRef<Privilege>(std::string(id), "System", index++, false, true));
    }
    std::list<PrivilegeDef> definitions;
    _model->GetPrivilegeDefs(definitions);

@@ -5,6 +5,7 @@
 #include <list>
 #include <map>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "tarvex/authorize/host_interfaces.h"
@@ -12,9 +13,9 @@
 
 namespace Tarvex::Authorize {
 
-inline constexpr char kAnonymousPrivilege[] = "System.Anonymous";  // everybody has it
-inline constexpr char kViewPrivilege[] = "System.View";
-inline constexpr char kReadPrivilege[] = "System.Read";
+inline constexpr std::string_view kAnonymousPrivilege = "System.Anonymous";  // everybody has it
+inline constexpr std::string_view kViewPrivilege = "System.View";
+inline constexpr std::string_view kReadPrivilege = "System.Read";
 
 // The built-in roles.
 enum SystemRole : int32_t {
