@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <poll.h>
 
+#include <future>
 #include <thread>
 
 #include "tarvex/config/config_factory.h"
@@ -263,6 +264,38 @@ TEST_F(ProxySvcTest, TunnelsPassOnEverything) {
    other.Close();
    EXPECT_EQ("", b.ReadAll());
    EXPECT_TRUE(Exchange("CONNECT /a HTTP/1.1\r\n\r\n").starts_with("HTTP/1.1 405 "));
+}
+
+// Whoever knows a ticket may connect with it.
+TEST_F(ProxySvcTest, TicketsOpenTheirPipeAndStayOutOfTheLog) {
+   Start();
+   _proxy->AddEndpoint(MakeRef<TicketTunnelSpec>("/t", EndpointSpec::Allow, Path("%1.pipe")).Get());
+   Ref<System::NamedPipeServer> server;
+   System::GetSystemFactorySafe()->CreateNamedPipeServer(Path("secret.pipe"), 0, server);
+   const CapturedLog log;
+   {
+      std::promise<Ref<System::Stream>> accepted;
+      server->AsyncAccept([&](System::ServerSocket*, Exception*, System::Stream* stream) {
+         accepted.set_value(stream);
+      });
+      RawConnection client(_port);
+      client.Send(MakeRequest("GET /t/secret"));
+      const Ref<System::Stream> pipe = accepted.get_future().get();
+      pipe->Write("hello", 5);
+      EXPECT_EQ("hello", client.Read(5));
+      pipe->Close();
+      client.ReadAll();
+   }
+   server->Close();
+   const std::string refusal = Exchange(MakeRequest("GET /t/secret"));
+   EXPECT_TRUE(refusal.starts_with("HTTP/1.1 503 ")) << refusal;
+   EXPECT_EQ(std::string::npos, refusal.find("secret"));
+   bool isFailureLogged = false;
+   for (const std::string& line : log.Lines()) {
+      EXPECT_EQ(std::string::npos, line.find("secret")) << line;
+      isFailureLogged |= line.find("%1.pipe") != std::string::npos;
+   }
+   EXPECT_TRUE(isFailureLogged);
 }
 
 TEST_F(ProxySvcTest, ClientsBeyondTheLimitWait) {

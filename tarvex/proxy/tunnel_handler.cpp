@@ -4,6 +4,7 @@
 
 #include "tarvex/core/system_factory.h"
 #include "tarvex/proxy/own_answers.h"
+#include "tarvex/stream/stream_control.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex::Http {
@@ -110,6 +111,7 @@ void TunnelHandlerImpl::ConnectNamedPipe(const std::string& name, const std::str
    try {
       Ref<System::NamedPipeClientStream> pipe;
       System::GetSystemFactorySafe()->CreateNamedPipeClientStream(name, false, pipe);
+      System::SetShownName(pipe.Get(), shownName);
       if (SetBackEnd(pipe.Get())) {
          pipe->AsyncConnect([self = Ref<TunnelHandlerImpl>(this), target](
                                   System::NamedPipeClientStream*, Exception* e) {

@@ -27,7 +27,7 @@ void NamedPipeBindingInfoAsio::GetClientToken(Ref<AuthTokenHelper>& out) {
 }
 
 std::string NamedPipeBindingInfoAsio::ToString() const {
-   return ASPrint("<pipe '%1'>", _pipeName);
+   return ASPrint("<pipe '%1'>", _shownName);
 }
 
 }  // namespace Tarvex::System

@@ -11,10 +11,10 @@ namespace Tarvex::System {
 // Only the server's end knows a client; that of a client throws SystemException when asked.
 class NamedPipeBindingInfoAsio : public ObjectImpl, public virtual NamedPipeBindingInfo {
 public:
-   // `client` is null at the client's end.
-   NamedPipeBindingInfoAsio(const std::string& pipeName,
+   // Messages have the shown name. `client` is null at the client's end.
+   NamedPipeBindingInfoAsio(const std::string& pipeName, const std::string& shownName,
                             std::shared_ptr<const Platform::Identity> client)
-         : _pipeName(pipeName), _client(std::move(client)) {}
+         : _pipeName(pipeName), _shownName(shownName), _client(std::move(client)) {}
 
    std::string GetPipeName() override { return _pipeName; }
    std::string GetClientUserName() override;
@@ -25,6 +25,7 @@ private:
    const Platform::Identity& GetClient() const;
 
    const std::string _pipeName;
+   const std::string _shownName;
    const std::shared_ptr<const Platform::Identity> _client;
 };
 

@@ -56,8 +56,9 @@ std::optional<SecurityDescriptor> MakeAccess(int32_t flags) {
 
 }  // namespace
 
-NamedPipeObjectAsio::NamedPipeObjectAsio(boost::asio::io_context& service, const std::string& name)
-      : StreamIoObjectImpl(service, TranslatePipeError), _name(name) {
+NamedPipeObjectAsio::NamedPipeObjectAsio(boost::asio::io_context& service, const std::string& name,
+                                         const std::string& shownName)
+      : StreamIoObjectImpl(service, TranslatePipeError), _name(name), _shownName(shownName) {
    if (Platform::IsImpersonating()) {
       _caller = std::make_unique<Platform::Identity>(Platform::GetThreadIdentity());
    }
@@ -116,7 +117,8 @@ void NamedPipeObjectAsio::TryConnect(steady_clock::time_point end) {
    if (isFirstTry) {
       Service::LogDefault(
             Logger::kWarning,
-            "Waiting for the named pipeHandle %1 to become available for connection... ", _name);
+            "Waiting for the named pipeHandle %1 to become available for connection... ",
+            _shownName);
    }
    if (completion) {
       completion(TranslatePipeError(error));
@@ -155,7 +157,7 @@ void NamedPipeObjectAsio::FetchBindingInfo(const std::type_info*& kind, Ref<Bind
                                            Ref<BindingInfo>& peer) {
    const SharedHolder lock(_lock);
    kind = &typeid(NamedPipeBindingInfo);
-   local = peer = Ref<BindingInfo>(new NamedPipeBindingInfoAsio(_name, _client));
+   local = peer = Ref<BindingInfo>(new NamedPipeBindingInfoAsio(_name, _shownName, _client));
 }
 
 NamedPipeAcceptorObjectAsio::NamedPipeAcceptorObjectAsio(boost::asio::io_context& service,
@@ -194,18 +196,19 @@ bool NamedPipeAcceptorObjectAsio::IsWelcome(int32_t descriptor) {
 }
 
 void NamedPipeAcceptorObjectAsio::GetBindingInfo(Ref<BindingInfo>& out) {
-   out = new NamedPipeBindingInfoAsio(_name, nullptr);
+   out = new NamedPipeBindingInfoAsio(_name, _name, nullptr);
 }
 
-NamedPipeResolver::NamedPipeResolver(const std::string& name, WorkQueue* completionQueue)
+NamedPipeResolver::NamedPipeResolver(const std::string& name, const std::string& shownName,
+                                     WorkQueue* completionQueue)
       : _service(ThreadPoolFair::GetOf(completionQueue)->GetIoContext()),
-        _name(name),
+        _shownName(shownName),
         _queue(completionQueue),
-        _socket(new NamedPipeObjectAsio(_service, name)) {}
+        _socket(new NamedPipeObjectAsio(_service, name, shownName)) {}
 
 NamedPipeResolver::NamedPipeResolver(const std::string& name, int32_t accessFlags, WorkQueue* queue)
       : _service(ThreadPoolFair::GetOf(queue)->GetIoContext()),
-        _name(name),
+        _shownName(name),
         _queue(queue),
         _acceptor(new NamedPipeAcceptorObjectAsio(_service, name, MakeAccess(accessFlags),
                                                   (accessFlags & kAllowOthers) != 0)) {}
@@ -222,8 +225,8 @@ bool NamedPipeResolver::NextSocket(BindingInfo*, Ref<StreamSocketObject>& out) {
 bool NamedPipeResolver::NextAcceptor(Ref<SocketAcceptorObject>& out, SocketFactory& factory,
                                      int32_t& rank) {
    out = std::exchange(_acceptor, nullptr);
-   factory = [&service = _service, name = _name](Ref<StreamSocketObject>& socket) {
-      socket = new NamedPipeObjectAsio(service, name);
+   factory = [&service = _service, name = _shownName](Ref<StreamSocketObject>& socket) {
+      socket = new NamedPipeObjectAsio(service, name, name);
    };
    rank = 1;
    return out != nullptr;
@@ -231,7 +234,7 @@ bool NamedPipeResolver::NextAcceptor(Ref<SocketAcceptorObject>& out, SocketFacto
 
 std::string NamedPipeResolver::ToString() const {
    return ASPrint("<resolver p:0x%1, '%2'>",
-                  PrintFormatter(reinterpret_cast<uintptr_t>(this), "%lx"), _name);
+                  PrintFormatter(reinterpret_cast<uintptr_t>(this), "%lx"), _shownName);
 }
 
 }  // namespace Tarvex::System

@@ -21,7 +21,9 @@ public:
    static constexpr std::chrono::seconds kConnectLimit{30};
 
    // For a client. The server sees it as the user whom the calling thread impersonates, if any.
-   NamedPipeObjectAsio(boost::asio::io_context& service, const std::string& name);
+   // Messages have the shown name.
+   NamedPipeObjectAsio(boost::asio::io_context& service, const std::string& name,
+                       const std::string& shownName);
 
    // The pipe is opened by connecting, and has the system's buffers.
    void Open() override {}
@@ -39,6 +41,7 @@ private:
    void TryConnect(std::chrono::steady_clock::time_point end);
 
    const std::string _name;
+   const std::string _shownName;
    std::unique_ptr<const Platform::Identity> _caller;
    std::shared_ptr<const Platform::Identity> _client TARVEX_GUARDED_BY(_lock);
    // Of the connect in progress.
@@ -72,7 +75,8 @@ private:
 class NamedPipeResolver : public ObjectImpl, public virtual SocketAddressResolver {
 public:
    // For a client, whose completions run on the queue.
-   NamedPipeResolver(const std::string& name, WorkQueue* completionQueue);
+   NamedPipeResolver(const std::string& name, const std::string& shownName,
+                     WorkQueue* completionQueue);
    // For a server.
    NamedPipeResolver(const std::string& name, int32_t accessFlags, WorkQueue* queue);
 
@@ -86,7 +90,7 @@ public:
 
 private:
    boost::asio::io_context& _service;
-   const std::string _name;
+   const std::string _shownName;
    const Ref<WorkQueue> _queue;
    Ref<StreamSocketObject> _socket;
    Ref<SocketAcceptorObject> _acceptor;

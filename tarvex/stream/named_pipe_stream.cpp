@@ -6,6 +6,7 @@
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/stream/error_codes.h"
 #include "tarvex/stream/named_pipe_socket.h"
+#include "tarvex/stream/stream_control.h"
 
 namespace Tarvex::System {
 
@@ -21,7 +22,7 @@ void SetEndOfPipe(GenericStream* stream) {
 }  // namespace
 
 Ref<SocketAddressResolver> NamedPipeClientStreamAsio::MakeResolver() const {
-   return new NamedPipeResolver(_pipeName, _completionQueue.Get());
+   return new NamedPipeResolver(_pipeName, _shownName, _completionQueue.Get());
 }
 
 void NamedPipeClientStreamAsio::Connect() {
@@ -40,6 +41,12 @@ void NamedPipeClientStreamAsio::AsyncConnect(
             callback(this, error);
          },
          nullptr);
+}
+
+void SetShownName(NamedPipeClientStream* pipe, const std::string& name) {
+   if (auto* const own = dynamic_cast<NamedPipeClientStreamAsio*>(pipe)) {
+      own->SetShownName(name);
+   }
 }
 
 void NamedPipeServerAsio::Listen() {

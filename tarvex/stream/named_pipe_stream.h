@@ -8,9 +8,13 @@ namespace Tarvex::System {
 // The client's end of a named pipe. A connect that has failed may be tried again.
 class NamedPipeClientStreamAsio : public GenericClientSocket, public virtual NamedPipeClientStream {
 public:
-   explicit NamedPipeClientStreamAsio(const std::string& name) : _pipeName(name) {}
+   explicit NamedPipeClientStreamAsio(const std::string& name)
+         : _pipeName(name), _shownName(name) {}
    NamedPipeClientStreamAsio(const std::string& name, WorkQueue* queue)
-         : GenericClientSocket(queue), _pipeName(name) {}
+         : GenericClientSocket(queue), _pipeName(name), _shownName(name) {}
+
+   // See stream_control.h.
+   void SetShownName(const std::string& name) { _shownName = name; }
 
    void Connect() override;
    void AsyncConnect(const Functor<void, NamedPipeClientStream*, Exception*>& callback) override;
@@ -22,6 +26,7 @@ private:
    Ref<SocketAddressResolver> MakeResolver() const;
 
    const std::string _pipeName;
+   std::string _shownName;
 };
 
 // Listens from the first accept on, and lives from then until Close, whoever holds it.

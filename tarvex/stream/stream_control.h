@@ -18,5 +18,7 @@ int32_t TryWrite(Stream* stream, const char* data, int32_t length);
 // Lets the peer read to the end of what was written, and still answer. No write may be pending or
 // follow. False when the stream cannot: it is closed, broken, or of a kind without it.
 bool EndSending(Stream* stream);
+// What messages call the pipe, in place of a name that is a secret. Before the connect.
+void SetShownName(NamedPipeClientStream* pipe, const std::string& name);
 
 }  // namespace Tarvex::System
