@@ -71,6 +71,7 @@ HttpConnectionPoolImpl::HttpConnectionPoolImpl(const Settings& settings)
         _maxPoolConnections(std::max(settings.maxPoolConnections, 0)),
         _maxOpenConnections(settings.maxOpenConnections),
         _maxConnectionAge(settings.maxConnectionAge.count()),
+        _watchDelay(settings.watchDelay.count()),
         _log(CreatePoolLogger()),
         _idleTimeout(settings.idleTimeout.count()) {
    LogTo(_log.Get(), Logger::kVerbose,
@@ -323,8 +324,38 @@ void HttpConnectionPoolImpl::ReturnConnection(Stream* connection) {
       // One may have come since.
       isWanted = _servers.count(spec) != 0 && !_servers.at(spec).pending.empty();
    }
+   ScheduleWatch();
    if (isWanted) {
       ProcessPendingConnections(spec);
+   }
+}
+
+void HttpConnectionPoolImpl::ScheduleWatch() {
+   if (_isWatchScheduled.exchange(true)) {
+      return;
+   }
+   Ref<WeakLink> link;
+   GetLink(link);
+   Ref<System::ScheduledItem> timer;
+   System::GetThreadPoolOrApps()->ScheduleIoAfter(
+         [link](System::ScheduledItem*) {
+            Ref<Object> self;
+            if (link->Resolve(self)) {
+               dynamic_cast<HttpConnectionPoolImpl&>(*self).WatchIdleConnections();
+            }
+         },
+         _watchDelay, timer);
+}
+
+void HttpConnectionPoolImpl::WatchIdleConnections() {
+   _isWatchScheduled = false;
+   std::vector<Ref<Cnx>> idle;
+   {
+      const Platform::MutexLock lock(_mutex);
+      idle.assign(_idle.begin(), _idle.end());
+   }
+   for (const Ref<Cnx>& connection : idle) {
+      connection->Watch();
    }
 }
 

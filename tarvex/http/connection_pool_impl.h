@@ -31,6 +31,9 @@ public:
       int32_t maxOpenConnections = 20;  // to each server; less than 1: no limit
       std::chrono::microseconds idleTimeout = std::chrono::minutes(15);
       std::chrono::microseconds maxConnectionAge{0};  // 0: no limit
+      // How long a connection is idle before a read waits for its end. Most are used again sooner,
+      // and then save it.
+      std::chrono::microseconds watchDelay = std::chrono::milliseconds(100);
    };
 
    explicit HttpConnectionPoolImpl(const Settings& settings);
@@ -83,6 +86,10 @@ private:
                           System::Stream* stream, Exception* error);
 
    Ref<Cnx> GetIdleConnection(ServerEntry& server) TARVEX_REQUIRES(_mutex);
+   // Sees to it that the idle connections are watched soon.
+   void ScheduleWatch();
+   void WatchIdleConnections();
+
    void DropOldConnections(Released& released) TARVEX_REQUIRES(_mutex);
    void DropIdleConnection(const Ref<Cnx>& connection, Released& released) TARVEX_REQUIRES(_mutex);
    bool IncConnectionCount(ServerEntry& server) TARVEX_REQUIRES(_mutex);
@@ -98,11 +105,13 @@ private:
    const int32_t _maxPoolConnections;
    const int32_t _maxOpenConnections;
    const int64_t _maxConnectionAge;
+   const int64_t _watchDelay;
    const Ref<Service::Logger> _log;
    BindingCache _bindings;
    std::atomic<int64_t> _idleTimeout;
    std::atomic<int64_t> _hits{0};
    std::atomic<int64_t> _misses{0};
+   std::atomic<bool> _isWatchScheduled{false};
 
    Platform::Mutex _mutex;
    ServerMap _servers TARVEX_GUARDED_BY(_mutex);

@@ -79,9 +79,11 @@ TEST_F(ConnectionPoolTest, ForgetsWhatTheServerCloses) {
    EXPECT_TRUE(WaitUntil([&] { return _closed == 1 && Count("CurrentSize") == 0; }));
 }
 
+// Also when the pool has just begun to wait for the connection's end.
 TEST_F(ConnectionPoolTest, LetsTheNextUserReadInEitherWay) {
+   MakePool({.watchDelay = std::chrono::microseconds(0)});
    char buffer[6];
-   for (int i = 0; i < 3; ++i) {
+   for (int i = 0; i < 200; ++i) {
       const Ref<Stream> connection = Get(_spec);
       connection->Write(kAsk.data(), kAsk.size());
       if (i % 2 == 1) {

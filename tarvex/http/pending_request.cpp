@@ -39,7 +39,7 @@ void Helper::Start(bool mayWait) {
       _isConnecting = false;
       _stream = idle;
    }
-   _writesAtOnce = mayWait;
+   _isSynchronous = mayWait;
    WriteNext(idle.Get(), true);
 }
 
@@ -113,7 +113,7 @@ void Helper::WriteNext(Stream* stream, bool isFirst) {
             constexpr std::string_view kHead = "HEAD ";
             _isHeadRequest = std::string_view(buffer, count).starts_with(kHead);
          }
-         if (!_writesAtOnce) {
+         if (!_isSynchronous) {
             stream->AsyncWrite(buffer, count,
                                [self = Ref<Helper>(this)](Stream* written, Exception* error) {
                                   self->OnWriteDone(written, error);
@@ -128,7 +128,7 @@ void Helper::WriteNext(Stream* stream, bool isFirst) {
          PostFinish();  // the caller of Start may be on the stack
       }
    } catch (const Exception& exception) {
-      _writesAtOnce = false;
+      _isSynchronous = false;
       RetryOrFail(stream, exception);
    }
 }
@@ -142,6 +142,12 @@ void Helper::OnWriteDone(Stream* stream, Exception* error) {
 }
 
 void Helper::ReadNext(Stream* stream) {
+   if (_isSynchronous) {
+      while (!ReceiveHead(stream, stream->Read(_head.GetSpace(), _head.GetSpaceLeft()))) {
+      }
+      Succeed(stream);
+      return;
+   }
    stream->AsyncRead(_head.GetSpace(), _head.GetSpaceLeft(),
                      [self = Ref<Helper>(this)](Stream* source, Exception* error, int32_t count) {
                         self->OnReadDone(source, error, count);

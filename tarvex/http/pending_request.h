@@ -23,7 +23,8 @@ public:
                           ClientRequest* request, const ResponseCallback& callback)
          : _pool(pool), _spec(spec), _cookieStore(store), _request(request), _callback(callback) {}
 
-   // A caller who waits for the answer anyway may write the request himself.
+   // A caller who waits for the answer anyway may write the request and read the answer's head
+   // himself.
    void Start(bool mayWait);
 
    bool Cancel(Exception* reason) override;
@@ -66,7 +67,7 @@ private:
 
    // These belong to the step in progress.
    ResponseHeadReader _head;  // its buffer also carries the pieces of the request
-   bool _writesAtOnce = false;
+   bool _isSynchronous = false;
    bool _isHeadRequest = false;
    bool _hasReadTimeout = false;
 

@@ -80,26 +80,33 @@ void HttpConnectionPoolImpl::Cnx::StartRead(char* buffer, int32_t length,
 }
 
 bool HttpConnectionPoolImpl::Cnx::BeginIdle(int64_t idleTimeout) {
-   try {
-      _stream->SetReadTimeout(idleTimeout, Logger::kTrivia,
-                              "An idle stream in the pool is being closed.");
-      _state = State::kIdle;
+   _stream->SetReadTimeout(idleTimeout, Logger::kTrivia,
+                           "An idle stream in the pool is being closed.");
+   _state = State::kIdle;
+   if (!System::IsOwnStream(_stream.Get())) {
+      Watch();  // nothing else can tell that it has ended
+   }
+   return IsIdle();
+}
+
+void HttpConnectionPoolImpl::Cnx::Watch() {
+   {
+      const Platform::MutexLock lock(_mutex);
       // One may be pending still, if the last user has read nothing.
-      if (!_idleReadPending.exchange(true)) {
-         _stream->AsyncRead(nullptr, 0,
-                            [link = GetLinkOf(this)](Stream*, Exception* error, int32_t) {
-                               Ref<Object> self;
-                               if (link->Resolve(self)) {
-                                  dynamic_cast<Cnx&>(*self).OnIdleRead(error);
-                               }
-                            });
+      if (_state != State::kIdle || _idleReadPending) {
+         return;
       }
-      return true;
-   } catch (const Exception&) {
-      _state = State::kClosed;
-      WaitingRead none;
-      EndIdleRead(none);
-      return false;
+      _idleReadPending = true;
+   }
+   try {
+      _stream->AsyncRead(nullptr, 0, [link = GetLinkOf(this)](Stream*, Exception* error, int32_t) {
+         Ref<Object> self;
+         if (link->Resolve(self)) {
+            dynamic_cast<Cnx&>(*self).OnIdleRead(error);
+         }
+      });
+   } catch (Exception& exception) {
+      OnIdleRead(&exception);
    }
 }
 
@@ -107,9 +114,13 @@ bool HttpConnectionPoolImpl::Cnx::TryAcquire() {
    if (System::HasInput(_stream.Get())) {
       return false;
    }
-   State expected = State::kIdle;
-   if (!_state.compare_exchange_strong(expected, State::kInUse) && expected == State::kClosed) {
-      return false;
+   {
+      // From here on Watch leaves the stream alone, or has told that it does not.
+      const Platform::MutexLock lock(_mutex);
+      State expected = State::kIdle;
+      if (!_state.compare_exchange_strong(expected, State::kInUse) && expected == State::kClosed) {
+         return false;
+      }
    }
    _stream->SetReadTimeout(-1, Logger::kTrivia, "");
    return true;

@@ -6,9 +6,10 @@
 
 namespace Tarvex::Http {
 
-// A connection of the pool: for its user the stream that it wraps. While it is idle, a read of no
-// bytes waits for the server to close it, or to send what nobody has asked for. That read goes on
-// when the next user comes, and must not keep the connection when he leaves without reading.
+// A connection of the pool: for its user the stream that it wraps. When it has been idle for a
+// moment, a read of no bytes waits for the server to close it, or to send what nobody has asked
+// for. That read goes on when the next user comes, and must not keep the connection when he leaves
+// without reading.
 class HttpConnectionPoolImpl::Cnx : public WeakLinkableImpl<ObjectImpl>,
                                     public virtual System::Stream {
 public:
@@ -46,6 +47,8 @@ public:
 
    // False when it can't be kept.
    bool BeginIdle(int64_t idleTimeout);
+   // Waits for the end of the connection if it is still idle.
+   void Watch();
    bool IsIdle() const { return _state == State::kIdle; }
    // Makes it ready for the next request. False when it is of no more use, even if no thread has
    // noticed that yet.

@@ -354,6 +354,10 @@ int32_t ToTransferCount(size_t moved, const boost::system::error_code& error) {
 
 }  // namespace
 
+bool IsOwnStream(Stream* stream) {
+   return dynamic_cast<GenericStream*>(stream) != nullptr;
+}
+
 bool HasInput(Stream* stream) {
    const Ref<StreamIoObject> object = GetIoObject(stream);
    return object && object->HasInput();

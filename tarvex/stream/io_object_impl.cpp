@@ -124,11 +124,19 @@ void StreamIoObjectImpl<NativeStream>::Write(const_buffer buffer, error_code& er
 
 template <typename NativeStream>
 size_t StreamIoObjectImpl<NativeStream>::ReadSome(mutable_buffer buffer, error_code& error) {
-   size_t read = 0;
-   do {
-      read = TryReadSome(buffer, error);
-   } while (error == boost::asio::error::would_block && WaitFor(NativeStream::wait_read, error));
-   return read;
+   const size_t read = TryReadSome(buffer, error);
+   if (error != boost::asio::error::would_block) {
+      return read;
+   }
+   // Not a wait and then a read: the I/O service has to register each wait anew.
+   std::promise<size_t> ended;
+   std::future<size_t> end = ended.get_future();
+   AsyncReadSome(buffer, [&error, ended = std::move(ended)](const error_code& result,
+                                                            size_t count) mutable {
+      error = result;
+      ended.set_value(count);
+   });
+   return end.get();
 }
 
 template <typename NativeStream>

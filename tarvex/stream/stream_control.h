@@ -6,6 +6,8 @@
 // TCP, pipe, descriptor and TLS.
 namespace Tarvex::System {
 
+// Whether it is one of these. Of others the functions below know nothing.
+bool IsOwnStream(Stream* stream);
 // Whether a read would not have to wait: there is data, the end of the stream, or an error. On a
 // connection that should be idle, true means that it is of no more use. Does not wait, and consumes
 // nothing.
