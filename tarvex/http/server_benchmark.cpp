@@ -37,9 +37,11 @@ public:
    void TestBody() override {}
 };
 
-void OurRequests(benchmark::State& state) {
+using Load = void (*)(benchmark::State& state, int port);
+
+void AskOurs(benchmark::State& state, Load load) {
    const OurServer server;
-   RunRequests(state, server.GetPort());
+   load(state, server.GetPort());
 }
 
 class BeastConnection : public std::enable_shared_from_this<BeastConnection> {
@@ -79,7 +81,7 @@ private:
    http::response<http::string_body> _response;
 };
 
-void BeastRequests(benchmark::State& state) {
+void AskBeast(benchmark::State& state, Load load) {
    boost::asio::io_context service;
    tcp::acceptor acceptor(service, tcp::endpoint(boost::asio::ip::address_v4::loopback(), 0));
    std::function<void()> accept = [&] {
@@ -96,7 +98,7 @@ void BeastRequests(benchmark::State& state) {
    for (int i = 0; i < kIoThreads; ++i) {
       threads.emplace_back([&] { service.run(); });
    }
-   RunRequests(state, acceptor.local_endpoint().port());
+   load(state, acceptor.local_endpoint().port());
    service.stop();
    for (std::thread& thread : threads) {
       thread.join();
@@ -162,8 +164,10 @@ void PlainFile(benchmark::State& state) {
    server.join();
 }
 
-BENCHMARK(OurRequests)->Name("http_server/ours")->UseRealTime();
-BENCHMARK(BeastRequests)->Name("http_server/baseline")->UseRealTime();
+BENCHMARK_CAPTURE(AskOurs, , RunRequests)->Name("http_server/ours")->UseRealTime();
+BENCHMARK_CAPTURE(AskBeast, , RunRequests)->Name("http_server/baseline")->UseRealTime();
+BENCHMARK_CAPTURE(AskOurs, , RunOneAmongMany)->Name("http_server_wait/ours")->UseRealTime();
+BENCHMARK_CAPTURE(AskBeast, , RunOneAmongMany)->Name("http_server_wait/baseline")->UseRealTime();
 BENCHMARK(OurFile)->Name("http_file/ours")->UseRealTime();
 BENCHMARK(PlainFile)->Name("http_file/baseline")->UseRealTime();
 

@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 #include <sys/epoll.h>
 
+#include <atomic>
 #include <memory>
 #include <thread>
 
@@ -50,11 +51,16 @@ inline void Ask(const std::vector<std::unique_ptr<Client>>& clients, size_t firs
    close(poll);
 }
 
-inline void RunRequests(benchmark::State& state, int port) {
+inline std::vector<std::unique_ptr<Client>> Connect(int port) {
    std::vector<std::unique_ptr<Client>> clients;
    for (int i = 0; i < kConnections; ++i) {
       clients.push_back(std::make_unique<Client>(port));
    }
+   return clients;
+}
+
+inline void RunRequests(benchmark::State& state, int port) {
+   const std::vector<std::unique_ptr<Client>> clients = Connect(port);
    clients[0]->Send(kRequest);
    const size_t answerSize = clients[0]->ReadUntil("answer").size();
    for (auto _ : state) {
@@ -63,6 +69,32 @@ inline void RunRequests(benchmark::State& state, int port) {
       other.join();
    }
    state.SetItemsProcessed(state.iterations() * kConnections * kRounds);
+}
+
+// How long one more client waits for its answers while the others ask.
+inline void RunOneAmongMany(benchmark::State& state, int port) {
+   const std::vector<std::unique_ptr<Client>> clients = Connect(port);
+   Client one(port);
+   one.Send(kRequest);
+   const size_t answerSize = one.ReadUntil("answer").size();
+   std::atomic<bool> isOver{false};
+   std::vector<std::thread> others;
+   for (const size_t first : {0, 1}) {
+      others.emplace_back([&, first] {
+         while (!isOver) {
+            Ask(clients, first, answerSize);
+         }
+      });
+   }
+   for (auto _ : state) {
+      one.Send(kRequest);
+      one.ReadUntil("answer");
+   }
+   isOver = true;
+   for (std::thread& other : others) {
+      other.join();
+   }
+   state.SetItemsProcessed(state.iterations());
 }
 
 }  // namespace HttpTesting
