@@ -9,11 +9,16 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <map>
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/thread.h"
 #include "tarvex/platform/wait.h"
 
 namespace Tarvex::Platform {
@@ -51,9 +56,66 @@ bool IsAlone(pid_t leader, std::chrono::steady_clock::time_point start) {
    return true;
 }
 
-// False when it may not be ended.
-bool Kill(const FileDescriptor& process) {
-   return syscall(SYS_pidfd_send_signal, process.Get(), SIGKILL, nullptr, 0) == 0 || errno != EPERM;
+// False when this process may not do that.
+bool Signal(const FileDescriptor& process, int signal) {
+   return syscall(SYS_pidfd_send_signal, process.Get(), signal, nullptr, 0) == 0 || errno != EPERM;
+}
+
+// Until a stopped or dying thread has come to rest: what it was about to start has started then.
+// One that hangs in the system is not waited for.
+void AwaitRest(const std::string& thread) {
+   constexpr int kMostTries = 50;
+   for (int i = 0; i < kMostTries; ++i) {
+      std::ifstream file(thread + "/stat");
+      const std::string text(std::istreambuf_iterator<char>(file), {});
+      // The state stands behind the program's name in parentheses, which may hold anything.
+      const size_t state = text.rfind(')') + 2;
+      if (state >= text.size() ||
+          std::string_view("TtZXx").find(text[state]) != std::string::npos) {
+         return;
+      }
+      Sleep(std::chrono::milliseconds(1));
+   }
+}
+
+// Of a process that was told to stop.
+std::vector<pid_t> GetChildren(pid_t parent) {
+   std::vector<pid_t> children;
+   const std::string threads = "/proc/" + std::to_string(parent) + "/task/";
+   const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(threads.c_str()), closedir);
+   while (const dirent* const entry = folder ? readdir(folder.get()) : nullptr) {
+      if (entry->d_name[0] != '.') {
+         const std::string thread = threads + entry->d_name;
+         AwaitRest(thread);
+         std::ifstream list(thread + "/children");
+         children.insert(children.end(), std::istream_iterator<pid_t>(list), {});
+      }
+   }
+   return children;
+}
+
+// What the leader, who is stopped, has started in whatever session, as long as all between them are
+// running. Each is stopped before its children are read, so that it starts no other unseen.
+std::vector<FileDescriptor> StopDescendants(pid_t leader) {
+   std::vector<FileDescriptor> stopped;
+   std::vector<pid_t> parents{leader};
+   while (!parents.empty()) {
+      const pid_t parent = parents.back();
+      parents.pop_back();
+      std::map<pid_t, FileDescriptor> children;
+      for (const pid_t id : GetChildren(parent)) {
+         children.emplace(id, OpenProcess(id));
+      }
+      // Asked again, since a number may have gone to another process before it was opened.
+      for (const pid_t id : GetChildren(parent)) {
+         if (FileDescriptor& process = children[id]) {
+            Signal(process, SIGSTOP);
+            stopped.push_back(std::move(process));
+            parents.push_back(id);
+         }
+      }
+   }
+   return stopped;
 }
 
 // Ends all members but the leader. One that was told to end starts no others, so that each pass
@@ -77,7 +139,7 @@ bool KillMembers(pid_t session) {
          const FileDescriptor process = OpenProcess(id);
          // Asked again, since the number may have gone to another process before it was opened.
          if (process && getsid(id) == session) {
-            killed &= Kill(process);
+            killed &= Signal(process, SIGKILL);
          }
       }
    }
@@ -126,13 +188,21 @@ bool ChildProcess::GetExitCode(int32_t& exitCode) const {
    return true;
 }
 
-bool ChildProcess::KillSession() const {
+bool ChildProcess::KillTree() const {
    // Once somebody else has collected the child, its number may mean another.
-   siginfo_t ended;
+   siginfo_t ended{};
    if (waitid(P_PIDFD, _handle.Get(), &ended, WEXITED | WNOHANG | WNOWAIT) != 0) {
       return FailFromErrno();
    }
-   const bool killed = Kill(_handle);
+   bool killed = true;
+   if (ended.si_pid == 0) {
+      // Its whole group at once, which may start others faster than they are found.
+      kill(-_id, SIGSTOP);
+      for (const FileDescriptor& process : StopDescendants(_id)) {
+         killed &= Signal(process, SIGKILL);
+      }
+   }
+   killed &= Signal(_handle, SIGKILL);
    // Most are in the child's group, of which none can start another meanwhile.
    kill(-_id, SIGKILL);
    return (IsAlone(_id, _start) || KillMembers(_id)) && (killed || Fail(kErrorAccessDenied));

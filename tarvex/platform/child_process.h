@@ -29,9 +29,9 @@ public:
    // 128 and the signal's number for a child that a signal has ended. Fails with kErrorBusy while
    // it runs.
    bool GetExitCode(int32_t& exitCode) const;
-   // Ends the child and all that it has started, unless that has left the session. Works on what is
-   // left after the child's end, too.
-   bool KillSession() const;
+   // Ends the child and all that it has started, in other sessions too. After the child's end, what
+   // is left of its session; a program that has left that one goes on.
+   bool KillTree() const;
 
 private:
    using Time = std::chrono::steady_clock::time_point;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <csignal>
 #include <future>
 #include <thread>
@@ -170,15 +171,16 @@ TEST_F(SysCommandTest, EndsAllThatTheProgramHasStarted) {
    // One in the program's own group, one in another.
    const std::string script = "sleep 1000 & echo $! >" + Path("own") +
                               "; bash -mc 'sleep 1000 & echo $! >" + Path("other") + "'; ";
-   SetScript(script + "sleep 1000");
+   // And one in a session of its own.
+   SetScript(script + "setsid -w sh -c 'echo $$ >" + Path("far") + "; exec sleep 1000'");
    ASSERT_TRUE(_command->Invoke(false));
-   int pids[] = {ReadPid("own"), ReadPid("other")};
+   const int pids[] = {ReadPid("own"), ReadPid("other"), ReadPid("far")};
    EXPECT_FALSE(_command->WaitForExit(999));
    EXPECT_EQ(_command->GetLastErrorText(), "Timeout occured after 0 seconds");
    EXPECT_FALSE(_command->HasExited());
    EXPECT_TRUE(_command->Kill());
    EXPECT_EQ(WaitForCode(), 1);
-   EXPECT_TRUE(WaitUntil([&] { return IsGone(pids[0]) && IsGone(pids[1]); }));
+   EXPECT_TRUE(WaitUntil([&] { return std::all_of(std::begin(pids), std::end(pids), IsGone); }));
 
    // The same when the program ends by itself.
    std::filesystem::remove(Path("own"));

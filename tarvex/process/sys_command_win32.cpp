@@ -372,7 +372,7 @@ bool SysCommandWin32::KillTree() {
       _lastError = "No child job to kill";
       return false;
    }
-   if (!_child->KillSession()) {
+   if (!_child->KillTree()) {
       return FailAndLog(FormatErrorText("TerminateJobObject failed"));
    }
    _killIssued = true;
