@@ -21,11 +21,19 @@ void AppendField(std::string& out, std::string_view name, std::string_view value
    out.append(name).append(": ").append(value).append("\r\n");
 }
 
-// Servers that hand fields on as variables take "_" and "-" for the same.
-bool ClaimsCertificate(std::string_view name) {
-   return std::equal(
-         name.begin(), name.end(), kClientCertificate.begin(), kClientCertificate.end(),
-         [](char a, char b) { return Ascii_ToLower(a == '_' ? '-' : a) == Ascii_ToLower(b); });
+// Whether a server that hands fields on as variables takes one name for the other: what is neither
+// letter nor digit becomes "_" there.
+bool ReadsAs(std::string_view name, std::string_view known) {
+   return std::equal(name.begin(), name.end(), known.begin(), known.end(), [](char a, char b) {
+      return Ascii_ToLower(Ascii_IsLetter(a) || Ascii_IsDigit(a) ? a : '-') == Ascii_ToLower(b);
+   });
+}
+
+// Whether a client says with it who it is, which back ends believe the proxy only. The field for
+// addresses has the proxy's own at its end.
+bool ClaimsIdentity(std::string_view name) {
+   return ReadsAs(name, kClientCertificate) ||
+          (ReadsAs(name, kForwardedFor) && !Ascii_EqualIgnoringCase(name, kForwardedFor));
 }
 
 }  // namespace
@@ -76,7 +84,7 @@ std::string RewriteHead(const ProxiedHead& head, const HeadEdits& edits) {
    out.append(head.GetMethod()).append(" ").append(edits.target);
    out.append(head.GetVersionPart()).append("\r\n");
    for (RequestFieldReader reader = head.GetFields(); reader.Next(field);) {
-      if (ClaimsCertificate(field.name) ||
+      if (ClaimsIdentity(field.name) ||
           (edits.removeUpgrade && Ascii_EqualIgnoringCase(field.name, "Upgrade"))) {
          continue;
       }

@@ -37,7 +37,7 @@ struct HeadEdits {
 };
 
 // The head for the back end. A certificate that the client claims in a field of its own never
-// passes.
+// passes, nor does an address in one that some servers take for X-Forwarded-For.
 std::string RewriteHead(const ProxiedHead& head, const HeadEdits& edits);
 
 }  // namespace Tarvex::Http

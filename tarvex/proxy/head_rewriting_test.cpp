@@ -67,10 +67,11 @@ TEST(HeadRewriting, NamesTheClientWhereServersLook) {
    }
 }
 
-TEST(HeadRewriting, PassesNoCertificateThatTheClientClaims) {
+TEST(HeadRewriting, PassesNothingByWhichAClientForgesWhoItIs) {
    const std::string forged =
          "x-ssl-client-certificate: evil\r\nX_SSL_Client-Certificate:evil\r\n"
-         "X-SSL-Client-Certificate: evil\r\n";
+         "X-SSL-Client-Certificate: evil\r\nX.SSL.Client.Certificate: evil\r\n"
+         "X_Forwarded_For: evil\r\nx!forwarded-for: evil\r\n";
    const std::string rest = "X-Forwarded-For: 9.9.9.9\r\nX-Forwarded-Proto: http\r\n";
    EXPECT_EQ(Rewrite(forged, {}), "GET /b HTTP/1.1\r\n" + rest + "\r\n");
    EXPECT_EQ(Rewrite(forged, {.certificate = "MIIB"}),
