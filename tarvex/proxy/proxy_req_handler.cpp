@@ -146,6 +146,8 @@ void ProxyReqHandlerImpl::OnClientReady(Exception* exception) {
    _isClientAwaited = false;
    if (_clientReader) {
       std::exchange(_clientReader, nullptr)();
+   } else if (_state == State::kDone) {
+      // Closed from this side.
    } else if (exception) {
       OnClientEnd(exception);
    } else {

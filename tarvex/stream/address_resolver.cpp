@@ -104,10 +104,18 @@ void TCPAddressResolver::AsyncResolve(StreamIoObject::WaitCompletion completion)
       return;
    }
    boost::asio::post(GetLookUpThreads(), [self = Ref<TCPAddressResolver>(this)] {
+      if (!self->IsAwaited()) {
+         return;  // others need the thread
+      }
       error_code error;
       Endpoints found = self->LookUp(error);
       self->Finish(std::move(found), error);
    });
+}
+
+bool TCPAddressResolver::IsAwaited() const {
+   const Synchronized lock(this);
+   return static_cast<bool>(_callback);
 }
 
 void TCPAddressResolver::Finish(Endpoints results, const error_code& error) {

@@ -51,6 +51,8 @@ private:
    using Endpoints = std::deque<Endpoint>;
 
    Endpoints LookUp(error_code& error) const;
+   // Whether the resolution is neither complete nor cancelled.
+   bool IsAwaited() const;
    void Finish(Endpoints results, const error_code& error);
    bool IsLocalhost() const;
    bool HasValidPort() const { return _port >= 0 && _port <= 65535; }

@@ -1,4 +1,6 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -78,7 +80,22 @@ protected:
 
 constexpr char kCanceled[] = "Operation was canceled";
 
+std::atomic<int> stalledLookUps{0};
+std::atomic<bool> isNameServerBack{false};
+
 }  // namespace
+
+// In place of the system's: the server for one name is silent for a while.
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
+                           addrinfo** found) {
+   if (name == std::string_view("stalled.test")) {
+      ++stalledLookUps;
+      isNameServerBack.wait(false);
+      return EAI_AGAIN;
+   }
+   static const auto system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, __func__));
+   return system(name, service, hints, found);
+}
 
 TEST_F(TcpStreamTest, MovesBytesBothWaysToTheEnd) {
    Connect();
@@ -311,6 +328,32 @@ TEST_F(TcpStreamTest, TriesTheAddressesInTurnUntilItIsClosed) {
    EXPECT_THROW(Ref<GenericServerSocket>(new GenericServerSocket)
                       ->Bind(Ref<SocketAddressResolver>(new Resolver({})).Get()),
                 InvalidArgumentException);
+}
+
+TEST_F(TcpStreamTest, NamesThatNobodyWaitsForHoldUpNoOthers) {
+   constexpr int kThreads = 8;
+   std::vector<std::future<std::string>> ends;
+   const auto connect = [&] {
+      GetSystemFactorySafe()->CreateTCPClientSocket(_client);
+      ends.push_back(AsyncConnect("stalled.test", 1));
+   };
+   for (int i = 0; i < kThreads; ++i) {
+      connect();
+   }
+   ASSERT_TRUE(WaitUntil([] { return stalledLookUps == kThreads; }));
+   for (int i = 0; i < 20; ++i) {
+      connect();
+      _client->Close();
+      EXPECT_EQ(ends.back().get(), kCanceled);
+      ends.pop_back();
+   }
+   connect();
+   isNameServerBack = true;
+   isNameServerBack.notify_all();
+   for (auto& end : ends) {
+      EXPECT_NE(end.get(), "");
+   }
+   EXPECT_EQ(stalledLookUps, kThreads + 1);
 }
 
 TEST_F(TcpStreamTest, AServerTakesOneAcceptAtATimeAndKeepsTheOtherCallers) {
