@@ -318,13 +318,14 @@ void ProxyReqHandlerImpl::Dispatch() {
       SendError(ResponseCode::MethodNotAllowed);
       return;
    }
-   if (endpoint->_action == EndpointSpec::RequestCertificate &&
-       dynamic_cast<Ssl::SSLStream*>(_clientStream.Get())) {
+   const bool needsCertificate = endpoint->_action == EndpointSpec::RequestCertificate &&
+                                 dynamic_cast<Ssl::SSLStream*>(_clientStream.Get());
+   if (needsCertificate && _certificate.empty()) {
       AfterAnswers([this, endpoint]()
                          TARVEX_REQUIRES(thisConnection) { AskForCertificate(endpoint); });
       return;
    }
-   Forward(endpoint, "");
+   Forward(endpoint, needsCertificate ? _certificate : "");
 }
 
 void ProxyReqHandlerImpl::Redirect(const EndpointSpec& endpoint) {
@@ -386,7 +387,7 @@ void ProxyReqHandlerImpl::OnRenegotiated(const Ref<EndpointSpec>& endpoint, Exce
       return;
    }
    Handle([&]() TARVEX_REQUIRES(thisConnection) {
-      const std::string certificate = GetClientCertificate();
+      std::string certificate = GetClientCertificate();
       if (certificate.size() > _service->GetMaxCertificateSize()) {
          LogTo(_logger.Get(), Logger::kWarning,
                "The client certificate header length (%1) exceeds the one reserved in the buffer "
@@ -394,7 +395,8 @@ void ProxyReqHandlerImpl::OnRenegotiated(const Ref<EndpointSpec>& endpoint, Exce
                certificate.size(), _service->GetMaxCertificateSize());
          SendError(ResponseCode::BadRequest);
       } else {
-         Forward(endpoint, certificate);
+         _certificate = std::move(certificate);
+         Forward(endpoint, _certificate);
       }
    });
 }

@@ -474,13 +474,14 @@ TEST_F(ProxySvcTest, ForwardsTheCertificateOfAClientThatShowsOne) {
             MakeRequest("GET /a") +
             MakeRequest("POST /cert",
                         "X-SSL_Client-Certificate: forged\r\nContent-Length: 4\r\n\r\n"
-                        "body");
+                        "body") +
+            MakeRequest("GET /a") + MakeRequest("GET /cert");
       client->Write(requests.data(), static_cast<int32_t>(requests.size()));
       std::string received;
       std::thread reader([&] {
          JoinPool();
          char buffer[1000];
-         while (!received.ends_with("two")) {
+         while (!received.ends_with("four")) {
             received.append(buffer, client->Read(buffer, sizeof buffer));
          }
       });
@@ -490,12 +491,19 @@ TEST_F(ProxySvcTest, ForwardsTheCertificateOfAClientThatShowsOne) {
       const std::string head = b.ReadUntil("\r\n\r\n");
       EXPECT_EQ("body", b.Read(4));
       b.Send(MakeAnswer("two"));
+      EXPECT_EQ(std::string::npos, a.ReadUntil("\r\n\r\n").find("Certificate"));
+      a.Send(MakeAnswer("three"));
+      const std::string next = b.ReadUntil("\r\n\r\n");
+      b.Send(MakeAnswer("four"));
       reader.join();
-      EXPECT_EQ(MakeAnswer("one") + MakeAnswer("two"), received);
+      EXPECT_EQ(MakeAnswer("one") + MakeAnswer("two") + MakeAnswer("three") + MakeAnswer("four"),
+                received);
       const Crypto::Blob* const der = context->GetKeyStore()->GetCertificate()->GetBlob();
       const std::string line = "\r\nX-SSL-Client-Certificate: " +
                                StringUtil::Base64Encode(der->GetData(), der->GetSize()) + "\r\n";
-      EXPECT_EQ(name == std::string("user"), head.find(line) != std::string::npos) << head;
+      for (const std::string& request : {head, next}) {
+         EXPECT_EQ(name == std::string("user"), request.find(line) != std::string::npos) << request;
+      }
       EXPECT_EQ(std::string::npos, head.find("forged"));
       EXPECT_NE(std::string::npos, head.find("\r\nX-Forwarded-Proto: https\r\n"));
       client->Close();
