@@ -50,6 +50,11 @@ bool FieldList::Get(std::string_view name, std::string& out) const {
    return true;
 }
 
+size_t FieldList::Count(std::string_view name) const {
+   return std::count_if(_entries.begin(), _entries.end(),
+                        [&](const Entry& entry) { return IsNamed(entry, name); });
+}
+
 void FieldList::GetAll(FieldMap& out) const {
    out.clear();
    for (const Entry& entry : _entries) {

@@ -31,6 +31,8 @@ public:
    void Add(std::string_view name, std::string_view value);
 
    bool Get(std::string_view name, std::string& out) const;
+   // How often it came, empty ones included.
+   size_t Count(std::string_view name) const;
    void GetAll(FieldMap& out) const;
    void Set(std::string_view name, std::string_view value);
    bool Remove(std::string_view name);

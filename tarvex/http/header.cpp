@@ -92,6 +92,10 @@ void Header::ParseRequestFields(const char* text, int32_t length) {
          {_fields.Hold({text, static_cast<size_t>(length)}), static_cast<size_t>(length)});
    ReadFields(reader, "Cookie", ParseCookieHeader);
 
+   // Also when all but one are empty: a proxy may have gone by another one.
+   if (_fields.Count(kContentLength) > 1 || _fields.Count(kTransferEncoding) > 1) {
+      throw MalformedHeaderException("Length of the body given twice");
+   }
    _contentLength = -1;
    std::string value;
    if (_fields.Get(kContentLength, value)) {
@@ -112,7 +116,8 @@ void Header::ParseResponseFields(const char* text, int32_t length) {
 
    _contentLength = -1;
    std::string value;
-   if (_fields.Get(kContentLength, value)) {
+   // An empty one says nothing, and the body ends with the connection.
+   if (_fields.Get(kContentLength, value) && !value.empty()) {
       const int64_t parsed = StringUtil::ParseLong(value);
       if (parsed < 0) {
          throw MalformedHeaderException("Content-Length is a negative value");

@@ -77,6 +77,8 @@ TEST(Header, RefusesRequestsThatCanBeReadInTwoWays) {
               "Content-Length: 0x5\r\n"s,
               "Content-Length:\r\n"s,
               "Content-Length: 5\r\nContent-Length: 5\r\n"s,
+              "Content-Length: 5\r\nContent-Length:\r\n"s,
+              "Transfer-Encoding:\r\nTransfer-Encoding: chunked\r\n"s,
               "Content-Length: 9223372036854775808\r\n"s,
               "A: b\nContent-Length: 5\r\n"s,
               "A: b\rContent-Length: 5\r\n"s,
@@ -165,6 +167,7 @@ TEST(Header, KnowsWhereTheBodyOfAResponseEnds) {
          {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\nTransfer-Encoding: chunked\r\n", false,
           Kind::kChunked, true},
          {"HTTP/1.1 200 OK\r\nConnection: x, Close\r\n", false, Kind::kUntilClose, false},
+         {"HTTP/1.1 200 OK\r\nContent-Length:\r\n", false, Kind::kUntilClose, true},
          {"HTTP/1.0 200 OK\r\nContent-Length: 0\r\n", false, Kind::kLength, false},
          {"HTTP/1.0 200 OK\r\nConnection: Keep-Alive\r\n", false, Kind::kUntilClose, true},
    };
