@@ -6,8 +6,8 @@
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/http/client_response_impl.h"
 #include "tarvex/http/client_settings_impl.h"
-#include "tarvex/http/connection_pool_impl.h"
 #include "tarvex/http/exceptions.h"
+#include "tarvex/http/pooled_connection.h"
 
 namespace Tarvex::Http {
 
@@ -129,16 +129,46 @@ void Helper::WriteNext(Stream* stream, bool isFirst) {
       }
    } catch (const Exception& exception) {
       _isSynchronous = false;
-      RetryOrFail(stream, exception);
+      OnWriteFailed(stream, exception);
    }
 }
 
 void Helper::OnWriteDone(Stream* stream, Exception* error) {
    if (error) {
-      RetryOrFail(stream, *error);
+      OnWriteFailed(stream, *error);
    } else {
       WriteNext(stream, false);
    }
+}
+
+// A server that does not want the body says so, and may close while it is still being written.
+void Helper::OnWriteFailed(Stream* stream, const Exception& error) {
+   try {
+      if (ReadEarlyAnswer(stream)) {
+         Succeed(stream);
+         return;
+      }
+   } catch (const Exception&) {
+      // It was none.
+   }
+   RetryOrFail(stream, error);
+}
+
+bool Helper::ReadEarlyAnswer(Stream* stream) {
+   {
+      const Platform::MutexLock lock(_mutex);
+      if (_stream != stream || _state != State::kWritten) {
+         return false;
+      }
+   }
+   auto* const connection = dynamic_cast<HttpConnectionPoolImpl::Cnx*>(stream);
+   for (int32_t count = 1; connection && count > 0;) {
+      count = connection->TryRead(_head.GetSpace(), _head.GetSpaceLeft());
+      if (count > 0 && ReceiveHead(stream, count)) {
+         return true;
+      }
+   }
+   return false;
 }
 
 void Helper::ReadNext(Stream* stream) {

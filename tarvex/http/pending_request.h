@@ -46,6 +46,9 @@ private:
    void OnConnection(System::Stream* stream, Exception* error);
    void WriteNext(System::Stream* stream, bool isFirst);
    void OnWriteDone(System::Stream* stream, Exception* error);
+   void OnWriteFailed(System::Stream* stream, const Exception& error);
+   // Whether the server has answered what it got of the request.
+   bool ReadEarlyAnswer(System::Stream* stream);
    void ReadNext(System::Stream* stream);
    void OnReadDone(System::Stream* stream, Exception* error, int32_t count);
    // Whether the head of the answer is complete.

@@ -1,6 +1,5 @@
 #include "tarvex/http/pooled_connection.h"
 
-#include "tarvex/stream/stream_control.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex::Http {

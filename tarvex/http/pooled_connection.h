@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "tarvex/http/connection_pool_impl.h"
+#include "tarvex/stream/stream_control.h"
 
 namespace Tarvex::Http {
 
@@ -33,6 +34,11 @@ public:
       return _stream->GetNativeObject(kind, local, peer);
    }
    std::string ToString() const override { return _stream ? _stream->ToString() : "(null)"; }
+
+   // What has arrived, without waiting; as System::TryRead.
+   int32_t TryRead(char* buffer, int32_t length) {
+      return System::TryRead(_stream.Get(), buffer, length);
+   }
 
    ConnectionSpec* GetSpec() const { return _spec.Get(); }
    int64_t GetCreationTime() const { return _creationTime; }

@@ -171,6 +171,21 @@ TEST(UserAgent, ReadsAnAnswerThatComesBeforeTheRequestIsWritten) {
    EXPECT_EQ(Fetch(MakeAgent(MakeSpec(server)), request), "early");
 }
 
+TEST(UserAgent, ReadsTheAnswerOfAServerThatDoesNotTakeTheBody) {
+   ScriptedServer server([](Connection& connection, int) {
+      connection.ReadHead();
+      connection.Answer("first");
+      connection.ReadHead();
+      connection.Send("HTTP/1.1 413 Too Large\r\nContent-Length: 8\r\n\r\nToo much");
+   });
+   const Ref<UserAgent> agent = MakeAgent(MakeSpec(server));
+   const Ref<ClientRequest> request = MakeRequest("/", HTTP_METHOD_POST);
+   const std::string body(20'000'000, 'a');
+   request->Write(body.data(), static_cast<int32_t>(body.size()));
+   EXPECT_EQ(Fetch(agent, MakeRequest()), "first");
+   EXPECT_EQ(Fetch(agent, request), "Too much");
+}
+
 TEST(UserAgent, KeepsItsHostAndCookiesToItself) {
    ScriptedServer server([](Connection& connection, int) {
       const std::string head = connection.ReadHead();
