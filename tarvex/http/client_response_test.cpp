@@ -158,6 +158,14 @@ TEST(ClientResponse, GivesNoConnectionBackOnWhichMoreHasCome) {
    }
 }
 
+TEST(ClientResponse, DoesNotWaitForAnAnswerBehindEndlessInterimOnes) {
+   std::string text;
+   while (text.size() <= 2'000'000) {
+      text += "HTTP/1.1 102 Processing\r\n\r\n";
+   }
+   EXPECT_EQ(ReadResponse(text, 0, 9000), (Result{0, "", "Header was too big", false}));
+}
+
 TEST(ClientResponse, ReadsNoFurtherAfterAFault) {
    const Ref<TextStream> stream(
          new TextStream("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\nx\r\n", 0));

@@ -19,7 +19,8 @@ ResponseHeadReader::Result ResponseHeadReader::Received(int32_t count) {
       }
       _scanned += static_cast<int32_t>(taken);
       if (!_scanner->IsComplete()) {
-         return _scanner->IsTooLong() ? Result::kTooLong : Result::kIncomplete;
+         return _scanner->IsTooLong() || _totalReceived > kMaxTotal ? Result::kTooLong
+                                                                    : Result::kIncomplete;
       }
       _header.Parse(_buffer, _scanned);
       if (!_header.IsInterim()) {

@@ -10,10 +10,11 @@
 namespace Tarvex::Http {
 
 // Collects the head of a response from bytes that arrive in any pieces. Interim responses are
-// passed over. Read into GetSpace, then tell how much came.
+// passed over, unless they do not end. Read into GetSpace, then tell how much came.
 class ResponseHeadReader {
 public:
    static constexpr int32_t kMaxLength = 8192;
+   static constexpr int64_t kMaxTotal = 1 << 20;  // interim responses included
 
    enum class Result {
       kIncomplete,
