@@ -1,6 +1,6 @@
 #include "tarvex/journal/basic_file_ops_journal.h"
 
-#include <cstring>
+#include <algorithm>
 
 #include "tarvex/journal/file_persistence_provider.h"
 #include "tarvex/journal/record_writer.h"
@@ -13,12 +13,6 @@ namespace {
 JrnlEntryCreatorMap& SharedCreators() {
    static JrnlEntryCreatorMap& creators = *new JrnlEntryCreatorMap;
    return creators;
-}
-
-int32_t GetOp(const std::string& payload) {
-   int32_t op = 0;
-   memcpy(&op, payload.data(), std::min(payload.size(), sizeof op));
-   return op;
 }
 
 // Journals of old had 32-bit times. The same payload as it is written today.
@@ -102,12 +96,15 @@ uint32_t& BasicFileOpsJournal::NextNumber() {
       if (!_reader->GetRecords(payloads)) {
          throw JrnlIOException("Failed to read the journal " + _id);
       }
-      constexpr int32_t kEndOp = 2;
-      uint32_t count = 0;
-      for (size_t i = 1; i < payloads.size(); ++i) {
-         count += GetOp(payloads[i]) != kEndOp;
+      std::vector<Ref<BaseJrnlEntry>> entries;
+      try {
+         Decode(payloads, entries);
+      } catch (const JrnlException& exception) {
+         throw JrnlException("The journal " + _id + " is damaged: " + exception.what());
       }
-      _nextNumber = count;
+      _nextNumber = std::count_if(entries.begin(), entries.end(), [](const auto& entry) {
+         return !dynamic_cast<JrnlEndEntry*>(entry.Get());
+      });
    }
    return *_nextNumber;
 }
@@ -179,7 +176,31 @@ EntryInsertionResult BasicFileOpsJournal::UndoEntry(EntryInsertionResult former)
 
 void BasicFileOpsJournal::Finish(bool success) {
    const Platform::MutexLock lock(_mutex);
-   EndJournal(_logger.Get(), GetStore(), success);
+   JrnlPersistenceProvider* const store = GetStore();
+   NextNumber();  // the mark takes none, but must be found again, too
+   EndJournal(_logger.Get(), store, success);
+}
+
+void BasicFileOpsJournal::Decode(const std::vector<std::string>& payloads,
+                                 std::vector<Ref<BaseJrnlEntry>>& out) const {
+   if (!payloads.empty()) {
+      PersistenceRecordToHeader(payloads[0]);
+   }
+   bool isOld = false;  // some records have 32-bit times; what was added since has not
+   for (size_t i = 1; i < payloads.size(); ++i) {
+      try {
+         out.push_back(PersistenceRecordToEntry(payloads[i]));
+      } catch (const JrnlException&) {
+         if (i > 1 && !isOld) {
+            throw;
+         }
+         out.push_back(PersistenceRecordToEntry(Widen(payloads[i])));
+         if (!isOld) {
+            LogTo(_logger.Get(), Logger::kWarning, "Compensating for a change in timestamp size.");
+         }
+         isOld = true;
+      }
+   }
 }
 
 bool BasicFileOpsJournal::GetEntries(std::vector<Ref<BaseJrnlEntry>>& out) const {
@@ -191,25 +212,7 @@ bool BasicFileOpsJournal::GetEntries(std::vector<Ref<BaseJrnlEntry>>& out) const
          GetStore();
          isWhole = _reader->GetRecords(payloads);
       }
-      if (!payloads.empty()) {
-         PersistenceRecordToHeader(payloads[0]);
-      }
-      bool isOld = false;  // some records have 32-bit times; what was added since has not
-      for (size_t i = 1; i < payloads.size(); ++i) {
-         try {
-            out.push_back(PersistenceRecordToEntry(payloads[i]));
-         } catch (const JrnlException&) {
-            if (i > 1 && !isOld) {
-               throw;
-            }
-            out.push_back(PersistenceRecordToEntry(Widen(payloads[i])));
-            if (!isOld) {
-               LogTo(_logger.Get(), Logger::kWarning,
-                     "Compensating for a change in timestamp size.");
-            }
-            isOld = true;
-         }
-      }
+      Decode(payloads, out);
       if (!isWhole) {
          throw JrnlException("Failed to read the journal " + _id);
       }

@@ -70,10 +70,14 @@ private:
    EntryInsertionResult DirectoryOp(const std::string& path, bool isCreate);
    EntryInsertionResult Insert(BaseJrnlEntry& entry);
    std::string ReadHeaderRecord() const TARVEX_REQUIRES(_mutex);
+   // Appends the entries. Throws JrnlException at the first that is damaged.
+   void Decode(const std::vector<std::string>& payloads,
+               std::vector<Ref<BaseJrnlEntry>>& out) const;
    // Throws when the journal has been deleted.
    JrnlPersistenceProvider* GetStore() const TARVEX_REQUIRES(_mutex);
    // The number of the next entry. Of a journal that was there before, it is counted when it is
-   // first needed: no two entries may have one number.
+   // first needed: no two entries may have one number. Throws for a damaged journal: nobody would
+   // read what is written behind the damage.
    uint32_t& NextNumber() TARVEX_REQUIRES(_mutex);
 
    const std::string _id;

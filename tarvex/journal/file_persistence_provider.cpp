@@ -127,19 +127,23 @@ bool JrnlFilePersistenceProvider::Read(OpenFile& file, void* buffer, size_t leng
    return false;
 }
 
-bool JrnlFilePersistenceProvider::IsBlank(OpenFile& file, int64_t from, int64_t size) {
+int64_t JrnlFilePersistenceProvider::SkipZeros(OpenFile& file, int64_t from, int64_t size) {
    char buffer[4096];
    bool eof = false;
    FileIO_Seek(file.Get(), from, 0);
    while (from < size) {
-      const auto length = static_cast<size_t>(std::min<int64_t>(sizeof buffer, size - from));
-      if (!Read(file, buffer, length, eof) ||
-          std::any_of(buffer, buffer + length, [](char byte) { return byte != 0; })) {
-         return false;
+      const auto length = std::min<int64_t>(sizeof buffer, size - from);
+      if (!Read(file, buffer, static_cast<size_t>(length), eof)) {
+         break;
       }
-      from += static_cast<int64_t>(length);
+      const int64_t zeros =
+            std::find_if(buffer, buffer + length, [](char byte) { return byte != 0; }) - buffer;
+      from += zeros;
+      if (zeros < length) {
+         break;
+      }
    }
-   return true;
+   return from;
 }
 
 int64_t JrnlFilePersistenceProvider::FindEnd(OpenFile& file) {
@@ -151,10 +155,11 @@ int64_t JrnlFilePersistenceProvider::FindEnd(OpenFile& file) {
       if (FileIO_Seek(file.Get(), end, 0) < 0 || !Read(file, &length, sizeof length, eof)) {
          return -1;
       }
-      if (length > size - end - 4 || (length == 0 && IsBlank(file, end, size))) {
+      const int64_t zerosEnd = length == 0 ? SkipZeros(file, end, size) : end;
+      if (length > size - end - 4 || zerosEnd == size) {
          break;
       }
-      end += 4 + static_cast<int64_t>(length);
+      end += length == 0 ? (zerosEnd - end) / 4 * 4 : 4 + static_cast<int64_t>(length);
    }
    return size < end ? -1 : end;
 }
@@ -195,11 +200,14 @@ bool JrnlFilePersistenceProvider::ReadRecord(std::string& payload, bool& eof) {
    }
    const int64_t size = FileIO_GetSize(_reader.Get());
    const int64_t start = _position + 4;
-   if (length > size - start || (length == 0 && IsBlank(_reader, _position, size))) {
-      eof = true;
-      return false;
+   if (length == 0 && start > _zerosEnd) {
+      _zerosEnd = SkipZeros(_reader, _position, size);
+      if (FileIO_Seek(_reader.Get(), start, 0) != start) {
+         return false;
+      }
    }
-   if (length == 0 && FileIO_Seek(_reader.Get(), start, 0) != start) {
+   if (length > size - start || _zerosEnd == size) {
+      eof = true;
       return false;
    }
    payload.resize(length);
@@ -218,6 +226,7 @@ void JrnlFilePersistenceProvider::RewindToStart() {
       Open(_reader, "read", FILEIO_FLAG_READ, FILEIO_ACTION_OPEN);
    }
    _position = kDataStart;
+   _zerosEnd = 0;
    if (FileIO_Seek(_reader.Get(), kDataStart, 0) != kDataStart) {
       LogTo(_logger.Get(), Logger::kInfo, "Failed to rewind file %1: %2.", _path,
             Err_LastErrorString());

@@ -67,13 +67,15 @@ private:
    bool CutBack(OpenFile& file, int64_t end);
    // Where the last whole record of the file ends; -1 when that cannot be read.
    int64_t FindEnd(OpenFile& file);
-   // Whether all from the offset to the end is zero: what a power cut may leave of a record.
-   bool IsBlank(OpenFile& file, int64_t from, int64_t size);
+   // Where the zeros that begin at the offset end. Up to the end of the file, they are what a power
+   // cut may leave of a record.
+   int64_t SkipZeros(OpenFile& file, int64_t from, int64_t size);
 
    const std::string _path;
    const Ref<Logger> _logger;
    OpenFile _reader;
    int64_t _position = 0;     // of the reader
+   int64_t _zerosEnd = 0;     // where the latest zeros end that the reader has met
    bool _isEndKnown = false;  // the file has been seen to hold only whole records
    int64_t _cutTo = -1;       // where a failed write began that is still to be taken off
 };

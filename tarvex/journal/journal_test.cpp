@@ -164,6 +164,29 @@ TEST_F(JournalTest, DamageIsToldAndNeverNamesAnotherFile) {
    }
 }
 
+TEST_F(JournalTest, NothingIsWrittenBehindDamage) {
+   const std::string zeros(size_t{1} << 16, '\0');
+   for (const std::string& damage : {Framed(Raw<int32_t>(9) + Raw<int64_t>(1)), zeros + "x"}) {
+      const std::string content = Start("1.0") + DirRecord("/a") + damage;
+      Put("1.0", content);
+      Expect("refused refused refused damaged 4+/a ", [] {
+         const auto journal = Factory::Get("1.0");
+         const std::function<void()> calls[] = {[&] { journal->CreateDirectory("/b"); },
+                                                [&] { journal->UndoEntry({}); },
+                                                [&] { journal->Finish(true); }};
+         for (const auto& call : calls) {
+            try {
+               call();
+            } catch (const JrnlException&) {
+               printf("refused ");
+            }
+         }
+         printf("%s", Say(*journal).c_str());
+      });
+      EXPECT_TRUE(content == Read("journals/1.0"));
+   }
+}
+
 TEST_F(JournalTest, AFailedWriteLeavesOnlyWholeRecords) {
    Expect("0\nFailed to write to FILE\n4+/a 4+/b 1\n", [&] {
       const auto journal = Factory::Create(1, "");
