@@ -220,6 +220,18 @@ TEST_F(AuthorizeManagerTest, AsksAgainForGroupsAtTheNextLogon) {
    EXPECT_TRUE(Has(early, "a", "Doc.A"));
 }
 
+TEST_F(AuthorizeManagerTest, LooksForTheWayAgainAtTheNextLogon) {
+   Start();
+   Grant("d", "alice", 1);
+   const Ref<Session> early = Connect("alice");
+   model->onPaths = [] { throw std::runtime_error("no paths"); };
+   EXPECT_THROW(manager->NotifyEntityMove({"d"}), std::runtime_error);
+   EXPECT_FALSE(manager->HasRootAccess(early.Get()));
+   model->onPaths = [] {};
+   Connect("alice");
+   EXPECT_TRUE(manager->HasRootAccess(early.Get()));
+}
+
 // The entity moves between the question for its place and the answer.
 TEST_F(AuthorizeManagerTest, KeepsNoAnswerFromAnOldPlace) {
    Start();

@@ -303,6 +303,7 @@ void AuthorizeManager::NotifyEntityMove(const std::vector<std::string>& entityId
       try {
          RebuildViewMarks(*user.data);
       } catch (...) {
+         user.data->MarkIncomplete();
          failure = std::current_exception();
       }
    }

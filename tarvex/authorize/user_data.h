@@ -17,7 +17,7 @@ struct UserRights {
    UserEntries entries;
    EntityIds viewMarks;  // never with entries: a mark must not outlive or hide a permission
    std::unordered_set<std::string> matchedGroups;  // through whose permissions the user has some
-   bool isComplete = false;                        // every group could be asked
+   bool isComplete = false;                        // else the next logon computes them anew
 };
 
 // One connected user's rights, shared by all its sessions. The manager's lock guards all but the
@@ -43,6 +43,7 @@ public:
    void Drop();
    void SetRights(UserRights rights, const std::string& rootId);
    void SetViewMarks(EntityIds marks, const std::string& rootId);
+   void MarkIncomplete() { _rights.isComplete = false; }
 
    // The access by the entity's own permissions, or a mark; null when there is neither.
    const Ref<EntityAccess>* GetEntryAccess(const std::string& entityId) const;
