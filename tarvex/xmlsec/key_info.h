@@ -33,7 +33,7 @@ using Certificates = std::vector<Ref<Crypto::Certificate>>;
 // may use them.
 
 // Trusts a certificate from which a chain leads to a trusted one. The signature may carry the
-// certificates between.
+// certificates between, among its first hundred.
 TARVEX_API void CreateTrustChainKeyResolver(const Certificates& trusted, Ref<KeyInfoResolver>& out);
 // Trusts only these certificates themselves, while they are valid.
 TARVEX_API void CreateTrustSetKeyResolver(const Certificates& trusted, Ref<KeyInfoResolver>& out);

@@ -165,6 +165,22 @@ TEST_F(SignatureTest, OnlyTrustedKeysCount) {
    EXPECT_EQ(none, Verify(bare, {""}, set));
 }
 
+TEST_F(SignatureTest, AStrangersCertificatesAreNotAllRead) {
+   const std::string text = Sign("<a/>", "");
+   const size_t first = text.find("<ds:X509Certificate>");
+   const size_t second = text.find("<ds:X509Certificate>", first + 1);
+   const std::string signer = text.substr(first, second - first);
+   const auto withMore = [&](int count) {
+      std::string more;
+      for (int i = 0; i < count; ++i) {
+         more += signer;
+      }
+      return std::string(text).insert(second, more);
+   };
+   EXPECT_EQ("valid", Verify(withMore(98), {""}));
+   EXPECT_EQ("No verification key available.", Verify(withMore(99), {""}));
+}
+
 TEST_F(SignatureTest, AStrangersReferencesAreNotLookedAt) {
    const std::string text = Sign("<a/>", "");
    // Changed SignedInfo: false, though its reference leads nowhere.

@@ -12,6 +12,9 @@ namespace {
 
 using Keys = std::vector<Ref<Crypto::PublicKey>>;
 
+// No chain is longer. Reading certificates costs much more than sending them, and anybody can.
+constexpr size_t kMostCertificates = 100;
+
 struct ParsedCertificate {
    const Crypto::Certificate* certificate;
    X509Handle parsed;
@@ -63,15 +66,16 @@ protected:
    const std::vector<X509Handle>& GetTrusted() const { return _trusted; }
 
 private:
-   // Those that can be read.
+   // Those that can be read, of the first ones.
    static std::vector<ParsedCertificate> ReadCertificates(KeyInfo* keyInfo) {
       std::vector<ParsedCertificate> result;
       if (!keyInfo || keyInfo->GetType() != 1) {
          return result;
       }
-      for (const auto& certificate : dynamic_cast<X509KeyInfo&>(*keyInfo).GetCertificates()) {
+      const Certificates& certificates = dynamic_cast<X509KeyInfo&>(*keyInfo).GetCertificates();
+      for (size_t i = 0; i < std::min(certificates.size(), kMostCertificates); ++i) {
          try {
-            result.push_back({certificate.Get(), GetParsed(*certificate)});
+            result.push_back({certificates[i].Get(), GetParsed(*certificates[i])});
          } catch (const Crypto::CryptoException&) {
          }
       }
