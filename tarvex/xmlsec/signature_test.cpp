@@ -44,6 +44,7 @@ protected:
       MakeCertificate(_folder, "stranger", {.subject = "/CN=signer", .key = rsa});
       MakeCertificate(_folder, "old",
                       {.subject = "/CN=old", .issuer = "root", .key = rsa, .days = -1});
+      MakeCertificate(_folder, "curve", {.subject = "/CN=curve", .issuer = "root"});
    }
    static void TearDownTestSuite() { std::filesystem::remove_all(_folder); }
 
@@ -126,6 +127,8 @@ TEST_F(SignatureTest, AForgeryAroundASignedPartIsNotCovered) {
    EXPECT_EQ("not valid", Verify(text, {""}));
    EXPECT_EQ("not valid", Verify(Replaced(text, "<a>", "<a><o Id='o'/>"), {"#o"}));
    EXPECT_EQ("not valid", Verify(text, {"#nowhere"}));
+   EXPECT_EQ("The URI could not be resolved: #b", Verify(Replaced(text, "<b Id", "<b Ip"), {}));
+   EXPECT_THROW(Sign("<a><b Id='b'/></a>", "/b"), MissingReferentException);
    EXPECT_EQ("not valid", Verify(Replaced(text, "<b ", "<b xmlns:Id='other' "), {"#other"}));
    // A second element of that name, be it marked as nil.
    const std::string twice = "Duplicate URI found: b";
@@ -154,6 +157,10 @@ TEST_F(SignatureTest, OnlyTrustedKeysCount) {
    EXPECT_EQ("valid", Verify(text, {""}, set));
    CreateTrustSetKeyResolver({Certificate("root"), Certificate("middle")}, set);
    EXPECT_EQ(none, Verify(text, {""}, set));
+   Ref<KeyInfoResolver> old;
+   CreateTrustSetKeyResolver({Certificate("old")}, old);
+   EXPECT_EQ(none, Verify(Sign("<a/>", "", "old"), {""}, old));
+   EXPECT_THROW(Sign("<a/>", "", "curve"), SignatureGenerationException);
    EXPECT_THROW(CreateTrustSetKeyResolver({}, set), InvalidArgumentException);
 
    // Without a certificate the one trusted key is meant, if there is one only.
@@ -163,6 +170,7 @@ TEST_F(SignatureTest, OnlyTrustedKeysCount) {
    EXPECT_EQ("valid", Verify(bare, {""}, Trust("signer")));
    EXPECT_EQ("not valid", Verify(bare, {""}, Trust("root")));
    EXPECT_EQ(none, Verify(bare, {""}, set));
+   EXPECT_EQ(none, Verify(bare, {""}, old));
 }
 
 TEST_F(SignatureTest, AStrangersCertificatesAreNotAllRead) {
@@ -211,6 +219,17 @@ TEST_F(SignatureTest, SyntaxIsStrict) {
          {"</ds:KeyInfo>", "</ds:KeyInfo><ds:Object/>", "Unexpected child nodes under 'Signature'"},
          {"xmlns:ds=\"http://www.w3.org/2000/09/xmldsig#\"", "xmlns:ds=\"u\"",
           "Element 'Signature has unexpected namespace: 'u'"},
+         {"#rsa-sha256\"/>", "#rsa-sha256\"><x/></ds:SignatureMethod>",
+          "Element 'SignatureMethod' may not have children"},
+         {"</ds:SignatureValue>", "<x/></ds:SignatureValue>",
+          "Element 'SignatureValue' must only have textual content (but has extra children or is "
+          "empty)."},
+         {"<ds:X509Data>", "<ds:X509Data><ds:X509SubjectName>CN=signer</ds:X509SubjectName>",
+          "valid"},
+         {"CanonicalizationMethod Algorithm=\"http://www.w3.org/2001/10/xml-exc-c14n#\"",
+          "CanonicalizationMethod Algorithm=\"http://www.w3.org/TR/2001/REC-xml-c14n-20010315\"",
+          "The following canonicalization method is unsupported: "
+          "http://www.w3.org/TR/2001/REC-xml-c14n-20010315"},
          {"#rsa-sha256", "#rsa-md5",
           "The signature algorithm is not supported: "
           "http://www.w3.org/2001/04/xmldsig-more#rsa-md5"},
@@ -218,6 +237,85 @@ TEST_F(SignatureTest, SyntaxIsStrict) {
    for (const auto& item : cases) {
       EXPECT_EQ(item.fault, Verify(Replaced(text, item.from, item.to), {})) << item.to;
    }
+}
+
+// Made by another implementation, for each algorithm. "q" is used in a value only.
+TEST_F(SignatureTest, WhatOthersSignIsVerified) {
+   struct OneKey : public ObjectImpl, public virtual KeyInfoResolver {
+      void Resolve(KeyInfo*, std::vector<Ref<Crypto::PublicKey>>& keys) override {
+         const std::string der = StringUtil::Base64Decode(
+               "MIGJAoGBAJR5fZHXl5Enyq7jF47KHuJsP/JrTMVDjAwZNw0k6OUYMK8kdc+HiimL1c/"
+               "k4vSR9XYj9RhBgju6"
+               "L4saKwqFZdOh8uOa4CbBwqjTFKHKRoAYhKoKIwXlh0IwSvOz93M66lVH2o2nIXexnGLR/"
+               "PKOeYDUE4HcxqMK"
+               "3U6Qj4qAIH3xAgMBAAE=");
+         Crypto::CreatePublicKey(reinterpret_cast<const unsigned char*>(der.data()),
+                                 static_cast<int32_t>(der.size()), keys.emplace_back());
+      }
+   };
+   const Ref<KeyInfoResolver> resolver(new OneKey);
+   const struct {
+      std::string method, digestMethod, digest, signature;
+   } cases[] = {
+         {"http://www.w3.org/2000/09/xmldsig#rsa-sha1", "http://www.w3.org/2000/09/xmldsig#sha1",
+          "YT5ndbrk1YHeXPSLuh9ArxYUp4Q=",
+          "SIepayIldvw4z/0Qgz2PGBTzUf191Ulx56RtxTrIDdoJfoicXDb/fncvIDhHr11baDhtKRLUws+0UkzmvMGCYOr/"
+          "U57HkYUhC2uH3weqdKXNLqC5LFBlQKhNPYJ4Naj11/pZmKvZ0P+cp4bQurPq+4b4zT5Ib1Y9d8upx5soAKk="},
+         {"http://www.w3.org/2001/04/xmldsig-more#rsa-sha256",
+          "http://www.w3.org/2001/04/xmlenc#sha256", "yPVDgd+lNIxrTRSZC6bJo/tJnj0peg2v34asgq3LkuQ=",
+          "AOgEHDT1KbGzsa2eosM2PvtpbraN/bTEBJ1yg5qVQMI63HX9+6t4SK0bO7wyggqLxVaIc0mHoC7BAa3LO5U+W+O2"
+          "ITKcM28B1bCi/HCLBBk8OvD8Kpcu/9zKjsv/PAQnCtu9Ok/kiKbhCziOJPtqJMGdzdsiCGeMWHsGc1ksgto="},
+         {"http://www.w3.org/2001/04/xmldsig-more#rsa-sha384",
+          "http://www.w3.org/2001/04/xmldsig-more#sha384",
+          "Fp9GGTKNRJJoiEK/D1n1wwtPM9/agziWGjISJLuAQ4XW0n7rixmxcN/EHf6GDahe",
+          "bFdbm6ygklRYRCAZndd0SM7DsLxYsKj7i3gUt+61YXZKnDcoXZXo9RFtjcDsXNm+5xQNtZLtfsBsMdeprCZDY9ct"
+          "GCHOiI46KFKtSCBEt8WlRdxVQ4v6e2ZL/9wdgswyX5zTeBErTbYmrPYEdzBTo1nmkE7zGYVYF8omHHO/xK4="},
+         {"http://www.w3.org/2001/04/xmldsig-more#rsa-sha512",
+          "http://www.w3.org/2001/04/xmlenc#sha512",
+          "scYiEnutZ/8QDLDKQjBRvmOe+xgqNECceHiPF77GbVuL8/"
+          "Fi52VISaY9EKg5bHK3\nxqkzfnXnVkfOwwxxJcyaJg==",
+          "EcJgmg7V9ffRictqP71ehL/TrnvkIuaIUbYFxbuUN2BekAxzk54SlFMyj6pcxANFYwBfq9q/+sOLjJ0ac0Qy10NS"
+          "mpNdY5XfYU9ccAj02XSLVPwuGSga4dRgIez7jXqOroauOzMhd1FninTZHUXuDCpNXpplK2HNj5N0t+Vwvxk="},
+   };
+   for (const auto& item : cases) {
+      const std::string exclusive(kExclusiveCanonicalization);
+      const std::string text =
+            "<a xmlns='urn:a' xmlns:q='urn:q'><b Id='b' t='q:int'>1</b>"
+            "<Signature xmlns='http://www.w3.org/2000/09/xmldsig#'><SignedInfo>"
+            "<CanonicalizationMethod Algorithm='" +
+            exclusive + "'/><SignatureMethod Algorithm='" + item.method +
+            "'/><Reference URI='#b'><Transforms><Transform Algorithm='" + exclusive +
+            "'><InclusiveNamespaces xmlns='" + exclusive +
+            "' PrefixList='q #default'/></Transform></Transforms><DigestMethod Algorithm='" +
+            item.digestMethod + "'/><DigestValue>" + item.digest +
+            "</DigestValue></Reference></SignedInfo><SignatureValue>" + item.signature +
+            "</SignatureValue></Signature></a>";
+      EXPECT_EQ("valid", Verify(text, {"#b"}, resolver)) << item.method;
+      EXPECT_EQ("not valid", Verify(Replaced(text, "urn:q", "urn:other"), {"#b"}, resolver));
+   }
+}
+
+TEST_F(SignatureTest, TransformsStandOnceAndInTheirOrder) {
+   const Ref<Document> document = ParseDocument("<a/>");
+   Ref<Signature> signature;
+   CreateBlankSignature(document->GetRootElement(), std::string(kExclusiveCanonicalization),
+                        kRsaSha256, "", signature);
+   Ref<SignatureReference> reference;
+   signature->AddReference("", kSha256, reference);
+   for (const std::string_view method : {kInclusiveCanonicalization, kExclusiveCanonicalization}) {
+      reference->SetCanonicalizationMethod(std::string(method));
+      reference->AddEnvelopedSignatureTransform();
+   }
+   EXPECT_EQ(Text(reference->GetElement()->FindChildElement("Transforms")),
+             "<Transforms><Transform "
+             "Algorithm=\"http://www.w3.org/2000/09/xmldsig#enveloped-signature\"/><Transform "
+             "Algorithm=\"http://www.w3.org/2001/10/xml-exc-c14n#\"/></Transforms>");
+   auto* const digest = dynamic_cast<TextNode*>(
+         reference->GetElement()->FindChildElement("DigestValue")->GetFirstChild());
+   digest->SetText("!");
+   EXPECT_FALSE(reference->Verify());
+   reference->UpdateDigest();
+   EXPECT_TRUE(reference->Verify());
 }
 
 TEST_F(SignatureTest, KeyInformationIsReplacedAsAWhole) {
