@@ -33,12 +33,12 @@ protected:
       Crypto::CreateCertificate(Path(name + ".crt"), "", certificate);
       return certificate;
    }
-   SSL_CTX* Context(const std::string& name) {
+   SSL_CTX* Context(const std::string& name, const ContextSettings& settings = {}) {
       Ref<Crypto::PrivateKey> key;
       Crypto::CreatePrivateKey(Path(name + ".key"), "", key);
       Ref<Crypto::KeyStore> store;
       Crypto::CreateKeyStore(key.Get(), Load(name).Get(), {}, store);
-      _contexts.push_back(MakeRef<SSLContextImpl>(store.Get(), false, ContextSettings()));
+      _contexts.push_back(MakeRef<SSLContextImpl>(store.Get(), false, settings));
       return _contexts.back()->GetAsioContext()->native_handle();
    }
 
@@ -116,6 +116,44 @@ TEST_F(PeerVerificationTest, LetsServersJudgeTheirClients) {
       EXPECT_EQ(peer->IsTrusted(), trusted) << client;
       EXPECT_EQ(peer->GetProblemText().empty(), false);
       EXPECT_FALSE(peer->IsTrustedAndHostMatched());
+   }
+}
+
+TEST_F(PeerVerificationTest, TheSystemsTrustStandsInForNoRevocationList) {
+   Put("ca.cnf", "[ca]\ndefault_ca=own\n[own]\ndatabase=" + Path("revoked") +
+                       "\ndefault_md=sha256\ndefault_crl_days=30\n");
+   Put("revoked", "");
+   const auto run = [this](const std::string& authority, const std::string& arguments) {
+      const std::string command = "openssl ca -config " + Path("ca.cnf") + " -cert " +
+                                  Path(authority + ".crt") + " -keyfile " +
+                                  Path(authority + ".key") + " " + arguments + " 2>/dev/null";
+      ASSERT_EQ(system(command.c_str()), 0) << command;
+   };
+   // Of the same name, so that its list is found, but not of the same key.
+   MakeCertificate(_folder, "forger", {.subject = "/CN=Root", .authority = true});
+   run("forger", "-gencrl -out " + Path("forged"));
+   run("root", "-gencrl -out " + Path("old") +
+                     " -crl_lastupdate 20200101000000Z -crl_nextupdate 20200201000000Z");
+   run("root", "-revoke " + Path("b.crt"));
+   run("root", "-gencrl -out " + Path("list"));
+   const struct {
+      const char* list;
+      const char* server;
+      bool accepted;
+   } cases[] = {
+         {"list", "a", true},
+         {"list", "b", false},
+         {"old", "a", false},
+         {"forged", "b", false},
+   };
+   for (const auto& [list, server, accepted] : cases) {
+      Put("authorities", Content("root.crt") + Content(list));
+      ContextSettings settings;
+      settings.caFile = Path("authorities");
+      settings.checkCrl = true;
+      TlsPair pair(Context("a", settings), Context(server));
+      AttachVerifyParam(pair.client, "a.test", "", kSSLVerifyServer);
+      EXPECT_EQ(pair.Handshake(), accepted) << list << " " << server;
    }
 }
 

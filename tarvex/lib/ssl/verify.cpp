@@ -136,8 +136,8 @@ bool Decide(int error, SSLVerifyParam* param) {
       flags &= ~kSSLChainOk;
    }
    // The system's authorities know of no revocation, so they cannot overrule it, nor stand in for a
-   // list that is missing.
-   if (error == X509_V_ERR_CERT_REVOKED || error == X509_V_ERR_UNABLE_TO_GET_CRL) {
+   // list that is missing, out of date or not the authority's own.
+   if (SSLConcernsRevocation(error)) {
       flags &= ~kSSLSystemTrusts;
    }
    param->trusted =

@@ -127,6 +127,8 @@ constexpr VerifyError kVerifyErrors[] = {
       {X509_V_ERR_PERMITTED_VIOLATION, kSSLOtherProblem, 17},
       {X509_V_ERR_EXCLUDED_VIOLATION, kSSLOtherProblem, 18},
       {X509_V_ERR_SUBTREE_MINMAX, kSSLOtherProblem, 15},
+      {X509_V_ERR_DIFFERENT_CRL_SCOPE, kSSLOtherProblem, 8, 28},
+      {X509_V_ERR_CRL_PATH_VALIDATION_ERROR, kSSLOtherProblem, 8, 28},
       {X509_V_ERR_UNSUPPORTED_CONSTRAINT_TYPE, kSSLOtherProblem, 14},
       {X509_V_ERR_UNSUPPORTED_CONSTRAINT_SYNTAX, kSSLOtherProblem, 14},
       {X509_V_ERR_UNSUPPORTED_NAME_SYNTAX, kSSLOtherProblem, 14},
@@ -170,6 +172,12 @@ const char* SSLProblemMessage(int bit) {
 
 uint64_t SSLProblemFromVerifyError(int error) {
    return error == X509_V_OK ? 0 : Bit(Find(error).connection);
+}
+
+bool SSLConcernsRevocation(int error) {
+   constexpr int kRevoked = 4, kStatusUnknown = 8, kStatusStale = 19;
+   const int problem = Find(error).chain;
+   return problem == kRevoked || problem == kStatusUnknown || problem == kStatusStale;
 }
 
 uint64_t SSLProblemFromSystemError(int error, bool isPeerCertificate) {

@@ -17,6 +17,9 @@ const char* SSLProblemMessage(int bit);
 // The bits for an error of the connection's own chain check.
 uint64_t SSLProblemFromVerifyError(int error);
 
+// Whether a chain has this error because a certificate is revoked, or because nobody can tell.
+bool SSLConcernsRevocation(int error);
+
 // The bits for an error that the system's authorities have with a chain, or with the peer's own
 // certificate at its end.
 uint64_t SSLProblemFromSystemError(int error, bool isPeerCertificate);
