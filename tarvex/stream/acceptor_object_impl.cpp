@@ -49,7 +49,9 @@ void AcceptorObjectImpl<SocketObject>::AsyncAccept(StreamSocketObject* peer,
    if (!socket) {
       throw InvalidArgumentException();
    }
-   Wait(socket, std::move(completion));
+   // Under load the next is there already: a way through the I/O service for each would be what
+   // limits how many come in.
+   Accept(socket, std::move(completion));
 }
 
 template <typename SocketObject>

@@ -27,7 +27,8 @@ public:
    virtual void SetSendBufferSize(int32_t size) = 0;
    // A pending accept ends with kErrorOperationAborted.
    virtual void Close() = 0;
-   // Fills an unopened object of the socket factory. One at a time.
+   // Fills an unopened object of the socket factory. One at a time. The completion may be called
+   // within the call.
    virtual void AsyncAccept(StreamSocketObject* peer, WaitCompletion completion) = 0;
    // Where it was told to listen.
    virtual void GetBindingInfo(Ref<BindingInfo>& out) = 0;
