@@ -123,6 +123,17 @@ TEST_F(SslContextTest, NoCipherListGoesAroundTheCertificate) {
    }
 }
 
+TEST_F(SslContextTest, PrefersTheCheapCurveToItsClients) {
+   MakeCertificate(_folder, "own");
+   Ref<SSLContext> server;
+   CreateSSLContext(Store("own.crt", "own.key").Get(), false, server);
+   boost::asio::ssl::context client(boost::asio::ssl::context::tls);
+   SSL_CTX_set1_curves_list(client.native_handle(), "P-384:P-256");
+   TlsPair pair(client.native_handle(), Handle(server));
+   ASSERT_TRUE(pair.Handshake());
+   EXPECT_EQ(SSL_get_negotiated_group(pair.server), NID_X9_62_prime256v1);
+}
+
 TEST_F(SslContextTest, AllowsTheProtocolsOfItsSettings) {
    constexpr int kOld = TLS1_VERSION, kTls11 = TLS1_1_VERSION, kTls12 = TLS1_2_VERSION;
    const struct {

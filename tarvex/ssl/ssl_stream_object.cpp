@@ -40,10 +40,11 @@ TlsProgress SslStreamObject::Do(Step& step, const MakeWaiter& makeWaiter) {
       if (_engine.TookInput()) {
          overtaken.swap(_input.completions);
       }
-      _isHandshaking = _engine.IsHandshaking();
-      if (_handshaken && (!_isHandshaking || _engine.GetEnd())) {
+      _isNextStepCostly = _engine.IsNextStepCostly();
+      const bool isHandshaking = _engine.IsHandshaking();
+      if (_handshaken && (!isHandshaking || _engine.GetEnd())) {
          handshaken = std::move(_handshaken);
-         end = _isHandshaking ? _engine.GetEnd() : error_code();
+         end = isHandshaking ? _engine.GetEnd() : error_code();
       }
       if (progress.need != TlsProgress::kNothing) {
          if (WaitCompletion waiter = makeWaiter()) {
@@ -79,7 +80,7 @@ void SslStreamObject::Run(Step step, Completion completion) {
               completion = std::move(completion)](const error_code& error) mutable {
          if (error) {
             completion({.error = error});
-         } else if (self->_isHandshaking) {
+         } else if (self->_isNextStepCostly) {
             self->RunOnWorker(std::move(step), std::move(completion));
          } else {
             self->Run(std::move(step), std::move(completion));
@@ -165,14 +166,6 @@ void SslStreamObject::RoomArrived(const error_code& error) {
    }
 }
 
-void SslStreamObject::AsyncHandshake(bool asServer, WaitCompletion completion) {
-   UseSslHandle([&](SSL*) TARVEX_REQUIRES(_mutex) { _engine.Start(asServer); });
-   RunOnWorker([](TlsEngine& engine) { return engine.Handshake(); },
-               [completion = std::move(completion)](const TlsProgress& progress) mutable {
-                  completion(progress.error);
-               });
-}
-
 void SslStreamObject::RequestHandshake(const std::function<void(SSL*)>& prepare) {
    const TlsProgress progress = Try([&](TlsEngine& engine) {
       if (engine.IsHandshaking()) {
@@ -188,7 +181,7 @@ void SslStreamObject::AsyncWaitHandshaken(WaitCompletion completion) {
    error_code end;
    {
       const Platform::MutexLock lock(_mutex);
-      if (_isHandshaking) {
+      if (_engine.IsHandshaking()) {
          end = _engine.GetEnd();
          if (!end && _transport->IsOpen()) {
             _handshaken = std::move(completion);
@@ -210,7 +203,7 @@ void SslStreamObject::UseSslHandle(const std::function<void(SSL*)>& function) {
 void SslStreamObject::Close() {
    // A peer that gets the notification amid a handshake, or after half an answer that ran out of
    // time, would take it for the proper end.
-   if (!_isHandshaking) {
+   if (!_isNextStepCostly) {
       const Platform::MutexLock lock(_mutex);
       _engine.EndWriting();
    }
@@ -265,6 +258,20 @@ auto Deliver(StreamIoObject::TransferCompletion completion) {
 }
 
 }  // namespace
+
+void SslStreamObject::AsyncHandshake(bool asServer, WaitCompletion completion) {
+   UseSslHandle([&](SSL*) TARVEX_REQUIRES(_mutex) { _engine.Start(asServer); });
+   const auto step = [](TlsEngine& engine) { return engine.Handshake(); };
+   auto deliver = [completion = std::move(completion)](const TlsProgress& progress) mutable {
+      completion(progress.error);
+   };
+   // A client's greeting costs no more than a write, and a server has nothing to do before it.
+   if (asServer) {
+      Run(AfterInput(step), std::move(deliver));
+   } else {
+      Run(step, std::move(deliver));
+   }
+}
 
 void SslStreamObject::Write(const_buffer buffer, error_code& error) {
    error = RunHere(WriteAll(buffer)).error;

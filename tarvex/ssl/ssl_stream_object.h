@@ -11,14 +11,14 @@
 namespace Tarvex::Ssl {
 
 // The I/O object that puts TLS over another one. Whoever finds the transport ready does the next
-// step of the connection, under its mutex; the steps of a handshake cost a thousand times more than
-// others and are left to workers, so that they hold up no other connection.
+// step of the connection, under its mutex; steps that compute with keys cost a thousand times more
+// than others and are left to workers, so that they hold up no other connection.
 class SslStreamObject : public ObjectImpl, public virtual System::StreamIoObject {
 public:
-   // `workers` is where handshakes are done. NotSupportedException for a third layer of TLS.
+   // `workers` is where keys are computed. NotSupportedException for a third layer of TLS.
    SslStreamObject(System::StreamIoObject* transport, SSL_CTX* context, System::WorkQueue* workers);
 
-   // Comes before reads and writes. The completion may come on a worker.
+   // Comes before reads and writes. The completion may come on any thread, within the call too.
    void AsyncHandshake(bool asServer, WaitCompletion completion);
    // Asks the client for a new handshake, which the reads and writes that follow carry, once
    // `prepare` has set the connection up for it. Throws when that does, or when the request cannot
@@ -89,7 +89,7 @@ private:
    const int _layer;  // 2 over another of this class
    const Ref<System::WorkQueue> _workers;
    boost::asio::io_context& _service;
-   std::atomic<bool> _isHandshaking{true};
+   std::atomic<bool> _isNextStepCostly{true};
 
    Platform::Mutex _mutex;
    TlsEngine _engine TARVEX_GUARDED_BY(_mutex);

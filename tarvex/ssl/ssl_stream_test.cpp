@@ -1,16 +1,23 @@
 #include "tarvex/ssl/ssl_stream.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 
+#include <boost/asio/ssl/context.hpp>
 #include <future>
+#include <random>
 #include <thread>
 
 #include "tarvex/core/system_factory.h"
+#include "tarvex/lib/ssl/crypto_library.h"
 #include "tarvex/ssl/ssl_context.h"
 #include "tarvex/ssl/ssl_exceptions.h"
+#include "tarvex/ssl/tls_engine.h"
+#include "tarvex/stream/generic_stream.h"
 #include "tarvex/stream/stream_control.h"
 #include "tarvex/stream/timeout_ticker.h"
 #include "tarvex/testing/certificates.h"
+#include "tarvex/testing/descriptors.h"
 #include "tarvex/testing/folder.h"
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
@@ -205,16 +212,62 @@ TEST_F(SslStreamTest, TellsHowAHandshakeFailed) {
    EXPECT_TRUE(timedOut.get_future().get());
 }
 
-TEST_F(SslStreamTest, ABareEndIsTheEndOfTheStream) {
-   Connect();
-   const Ref<Stream> plain = _plainClient;
-   Wrap();
-   Handshake();
-   // Aborted by its time-out, the client sends no notification.
+TEST_F(SslStreamTest, WorkersComputeTheKeysOfAHandshake) {
+   static std::atomic<int> onWorkers, elsewhere;
+   constexpr auto kWatch = [](const SSL* connection, int event, int) {
+      const OSSL_HANDSHAKE_STATE state = SSL_get_state(connection);
+      if (event & SSL_CB_LOOP && (state == TLS_ST_SW_KEY_EXCH || state == TLS_ST_SR_KEY_EXCH ||
+                                  state == TLS_ST_CW_KEY_EXCH)) {
+         char thread[16];
+         pthread_getname_np(pthread_self(), thread, sizeof thread);
+         ++(std::string(thread) == "worker" ? onWorkers : elsewhere);
+      }
+   };
+   for (const auto& context : {_clientContext, _serverContext}) {
+      SSL_CTX_set_info_callback(Asio::GetAsioSslContext(context.Get())->native_handle(), kWatch);
+   }
+   ConnectSecurely();
+   EXPECT_EQ(onWorkers, 3);
+   EXPECT_EQ(elsewhere, 0);
+}
+
+TEST_F(SslStreamTest, AHandshakeEndsOnceWheneverAnEndCloses) {
+   const size_t descriptors = CountDescriptors();
+   std::minstd_rand random;
+   for (int i = 0; i < 200; ++i) {
+      Connect();
+      Wrap();
+      auto served = Served();
+      auto [callback, connected] = Expect();
+      _client->AsyncClientHandshake("a.test", "", callback);
+      std::this_thread::sleep_for(std::chrono::microseconds(random() % 2000));
+      (i % 2 ? _client : _server)->Close();
+      served.get();
+      connected.get();
+      _client->Close();
+      _server->Close();
+   }
+   EXPECT_TRUE(WaitUntil([&] { return CountDescriptors() <= descriptors; }));
+}
+
+TEST_F(SslStreamTest, OnlyAnOrderlyCloseTellsThePeerThatItHasAll) {
+   const auto getEnd = [](const Ref<SSLStream>& stream) {
+      char byte;
+      boost::system::error_code end;
+      dynamic_cast<System::GenericStream&>(*stream).GetIoObject()->ReadSome({&byte, 1}, end);
+      return end;
+   };
+   ConnectSecurely();
+   _client->Close();
+   EXPECT_EQ(getEnd(_server), boost::asio::error::eof);
+
+   ConnectSecurely();
    _client->SetReadTimeout(0, 7, nullptr);
    auto read = Read(_client.Get());
    System::GetTimeoutTicker().Tick();
    EXPECT_TRUE(read.get().starts_with("Operation timed out: Stream: <SSL(<io_obj"));
+   EXPECT_EQ(getEnd(_server), GetShortReadError());
+   // Many peers end like this, so to a stream it is an end too.
    EXPECT_EQ(Read(_server.Get()).get(), "");
 }
 

@@ -177,6 +177,11 @@ bool TlsEngine::IsHandshaking() const {
    return SSL_in_init(Get()) || SSL_renegotiate_pending(Get());
 }
 
+bool TlsEngine::IsNextStepCostly() const {
+   // A client that has said all it has to only checks the server's last message.
+   return IsHandshaking() && SSL_get_state(Get()) != TLS_ST_CW_FINISHED;
+}
+
 TlsProgress TlsEngine::Read(mutable_buffer buffer) {
    const CryptoErrorScope errors;
    TlsProgress progress;

@@ -44,6 +44,8 @@ public:
    TlsProgress RequestHandshake();
    // From the start of the first handshake to its end, and from a request on.
    bool IsHandshaking() const;
+   // Whether the next step may compute with keys, which takes a thousand times longer than others.
+   bool IsNextStepCostly() const;
    // The end of the stream or the failure after which nothing more can be read.
    const boost::system::error_code& GetEnd() const { return _end; }
 

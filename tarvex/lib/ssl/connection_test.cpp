@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <functional>
 #include <future>
@@ -12,6 +13,8 @@
 #include "tarvex/lib/ssl/initialisation.h"
 #include "tarvex/lib/ssl/server_certificate.h"
 #include "tarvex/lib/ssl/state.h"
+#include "tarvex/lib/ssl/verify_problem.h"
+#include "tarvex/lib/string/ascii.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/settings.h"
 #include "tarvex/testing/certificates.h"
@@ -180,6 +183,9 @@ TEST_F(SslConnectionTest, AThumbprintMakesUpForAnyOtherProblem) {
       EXPECT_EQ(param.digestId, static_cast<uint32_t>(id));
       EXPECT_EQ(param.result, kSSLThumbprintMatched);
       EXPECT_TRUE(param.selfSigned);
+      std::ranges::transform(thumbprint, thumbprint.begin(), Ascii_ToLower);
+      param = Expect("", thumbprint);
+      EXPECT_TRUE(Connect("own", &param)) << digest;
 
       thumbprint.front() = thumbprint.front() == '0' ? '1' : '0';
       param = Expect("a.test", thumbprint);
@@ -190,6 +196,15 @@ TEST_F(SslConnectionTest, AThumbprintMakesUpForAnyOtherProblem) {
    SSLVerifyParam param = Expect("a.test");
    EXPECT_TRUE(Connect("own", &param));
    EXPECT_EQ(param.result, kSSLRefusalIgnored);
+}
+
+TEST_F(SslConnectionTest, ProblemsBeyondTheRoomOfTheirTextStillCount) {
+   SSLVerifyParam param{};
+   for (int bit = 0; bit < 40; ++bit) {
+      SSLAddProblem(&param, SSLProblemMessage(bit), uint64_t{1} << bit);
+   }
+   EXPECT_EQ(strlen(param.problemText), 511u);
+   EXPECT_EQ(param.problemMask, (uint64_t{1} << 40) - 1);
 }
 
 TEST_F(SslConnectionTest, TrustedCertificatesReplaceTheSystemsForOneConnection) {
