@@ -3,8 +3,10 @@
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <cstring>
 
@@ -14,6 +16,31 @@
 
 using namespace Tarvex;
 using namespace Tarvex::Service;
+
+namespace {
+
+// How many of the next calls fail, as on a broken disk.
+int failingSyncs = 0;
+int failingCuts = 0;
+
+int CallOrFail(int& failing, long number, int file, long length) {
+   if (failing > 0) {
+      --failing;
+      errno = EIO;
+      return -1;
+   }
+   return static_cast<int>(syscall(number, file, length));
+}
+
+}  // namespace
+
+// They stand in for the C library's in this program.
+extern "C" int fdatasync(int file) {
+   return CallOrFail(failingSyncs, SYS_fdatasync, file, 0);
+}
+extern "C" int ftruncate(int file, off_t length) noexcept {
+   return CallOrFail(failingCuts, SYS_ftruncate, file, length);
+}
 
 namespace {
 
@@ -151,6 +178,11 @@ TEST_F(JournalTest, DamageIsToldAndNeverNamesAnotherFile) {
          {DirRecord("/a") + Framed(Raw<int32_t>(9) + Raw<int64_t>(1)), "damaged 4+/a "},
          {DirRecord("/a") + DirRecord(std::string("/srv/data\0old", 13)), "damaged 4+/a "},
          {DirRecord("/a") + DirRecord(""), "damaged 4+/a "},
+         {DirRecord("/a") + Framed(Raw<int32_t>(4) + "abc"), "damaged 4+/a "},
+         {DirRecord("/a") + Framed(Raw<int32_t>(4) + Raw<int64_t>(1) + '\1' + Raw<uint32_t>(99) +
+                                   std::string("/b\0", 3)),
+          "damaged 4+/a "},
+         {DirRecord("/a") + Framed(Raw<int32_t>(2) + Raw<int64_t>(1) + "\1x"), "damaged 4+/a "},
          {Framed("abc"), "damaged "},
          {DirRecord("/a") + Raw<uint32_t>(0x80000000) + "x", "4+/a "},
          {DirRecord("/a") + old(2, "\1"), "damaged 4+/a "},
@@ -211,6 +243,60 @@ TEST_F(JournalTest, AFailedWriteLeavesOnlyWholeRecords) {
    });
 }
 
+TEST_F(JournalTest, WhatTheDiskDoesNotTakeIsNotWritten) {
+   Expect("0 refused 4+/a refused refused 1 4+/a 4+/d ", [] {
+      const auto journal = Factory::Create(1, "");
+      const auto record = [&](const std::string& path) {
+         try {
+            printf("%u ", journal->CreateDirectory(path).GetNumber());
+         } catch (const JrnlException&) {
+            printf("refused ");
+         }
+      };
+      record("/a");
+      failingSyncs = 1;
+      record("/b");
+      printf("%s", Say(*journal).c_str());
+      // Nothing follows a piece that cannot be taken off.
+      failingSyncs = 1;
+      failingCuts = 2;
+      record("/b");
+      record("/c");
+      record("/d");
+      printf("%s", Say(*journal).c_str());
+   });
+}
+
+TEST_F(JournalTest, WhatCannotBeMadeLeavesNothing) {
+   Expect("refused refused refused refused ", [] {
+      const auto isRefused = [](const std::function<void()>& function) {
+         try {
+            function();
+            return "done ";
+         } catch (const JrnlException&) {
+            return "refused ";
+         }
+      };
+      signal(SIGXFSZ, SIG_IGN);
+      std::string results;
+      // Not even the beginning of the file fits, or not all of the first record.
+      for (const rlim_t size : {10, 40}) {
+         const rlimit full{size, RLIM_INFINITY};
+         setrlimit(RLIMIT_FSIZE, &full);
+         results += isRefused([] { Factory::Create(1, ""); });
+      }
+      const rlimit room{RLIM_INFINITY, RLIM_INFINITY};
+      setrlimit(RLIMIT_FSIZE, &room);
+      auto journal = Factory::Create(1, "");
+      for (const std::string& path : {std::string(), std::string("/srv/data\0old", 13)}) {
+         results += isRefused([&] { journal->DeleteDirectory(path); });
+      }
+      printf("%s%s", results.c_str(), Say(*journal).c_str());
+      Factory::Delete(journal);
+   });
+   EXPECT_TRUE(List("journals").empty());
+}
+
 TEST_F(JournalTest, ListFindsAllJournalsAndNothingElse) {
    constexpr int kCount = 200;
    for (int i = 0; i < kCount; ++i) {
@@ -218,9 +304,16 @@ TEST_F(JournalTest, ListFindsAllJournalsAndNothingElse) {
    }
    Put("notes", "text");
    Put("renamed", Start("5.0"));
+   // Another kind of file, another version, and two lengths that lead out of the header.
+   const std::pair<size_t, char> damages[] = {{0, 'X'}, {27, '\3'}, {39, 'X'}, {43, 'X'}};
+   for (const auto& [place, byte] : damages) {
+      std::string content = Start("8.0");
+      content[place] = byte;
+      Put("8." + std::to_string(place), content);
+   }
    std::filesystem::create_directory(Folder() + "/folder");
    ASSERT_EQ(0, mkfifo((Folder() + "/pipe").c_str(), 0600));
-   Expect("200 0\n", [&] {
+   Expect("200 0 no journal\n", [&] {
       const rlimit few{64, 64};
       setrlimit(RLIMIT_NOFILE, &few);
       std::vector<std::string> ids;
@@ -229,9 +322,16 @@ TEST_F(JournalTest, ListFindsAllJournalsAndNothingElse) {
       Factory::DeleteAll();
       ids.clear();
       Factory::List(ids);
-      printf(" %zu\n", ids.size());
+      printf(" %zu", ids.size());
+      try {
+         Factory::Get("pipe");
+      } catch (const JrnlException&) {
+         printf(" no journal\n");
+      }
    });
-   EXPECT_EQ((std::vector<std::string>{"folder", "notes", "pipe", "renamed"}), List("journals"));
+   EXPECT_EQ((std::vector<std::string>{"8.0", "8.27", "8.39", "8.43", "folder", "notes", "pipe",
+                                       "renamed"}),
+             List("journals"));
 }
 
 TEST_F(JournalTest, IdsStayInTheDirectory) {
