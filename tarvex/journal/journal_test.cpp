@@ -307,9 +307,10 @@ TEST_F(JournalTest, ListFindsAllJournalsAndNothingElse) {
    // Another kind of file, another version, and two lengths that lead out of the header.
    const std::pair<size_t, char> damages[] = {{0, 'X'}, {27, '\3'}, {39, 'X'}, {43, 'X'}};
    for (const auto& [place, byte] : damages) {
-      std::string content = Start("8.0");
+      const std::string id = "8." + std::to_string(place);
+      std::string content = Start(id);
       content[place] = byte;
-      Put("8." + std::to_string(place), content);
+      Put(id, content);
    }
    std::filesystem::create_directory(Folder() + "/folder");
    ASSERT_EQ(0, mkfifo((Folder() + "/pipe").c_str(), 0600));
