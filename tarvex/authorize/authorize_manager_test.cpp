@@ -220,6 +220,32 @@ TEST_F(AuthorizeManagerTest, AsksAgainForGroupsAtTheNextLogon) {
    EXPECT_TRUE(Has(early, "a", "Doc.A"));
 }
 
+TEST_F(AuthorizeManagerTest, AsksAgainWithTheFirstToken) {
+   struct Token : public ObjectImpl, public virtual System::AuthTokenHelper {
+      void* GetToken() override { return nullptr; }
+   };
+   Start();
+   Grant("a", "staff", 1);
+   directory->needsTokens = true;
+   const Ref<Session> early = Connect("alice");
+   EXPECT_FALSE(Has(early, "a", "Doc.A"));
+   Ref<Session> session;
+   CreateSession(-1, session);
+   manager->AddConnection(session.Get(), "alice", Ref<System::AuthTokenHelper>(new Token), false);
+   EXPECT_TRUE(Has(early, "a", "Doc.A"));
+}
+
+TEST_F(AuthorizeManagerTest, LiftsWhatAnUnreachableGroupMayHaveForbidden) {
+   Start();
+   Grant("root", "alice", 1);
+   Grant("b", "guests", -5);
+   directory->isDown = true;
+   const Ref<Session> session = Connect("alice");
+   EXPECT_FALSE(Has(session, "b", "Doc.A"));
+   Revoke("b", "guests");
+   EXPECT_TRUE(Has(session, "b", "Doc.A"));
+}
+
 TEST_F(AuthorizeManagerTest, LooksForTheWayAgainAtTheNextLogon) {
    Start();
    Grant("d", "alice", 1);
@@ -246,6 +272,42 @@ TEST_F(AuthorizeManagerTest, KeepsNoAnswerFromAnOldPlace) {
    };
    EXPECT_FALSE(Has(session, "d", "Doc.A"));
    EXPECT_FALSE(Has(session, "d", "Doc.A"));
+
+   model->tree["c"] = {"a", ""};
+   manager->NotifyEntityMove({"c"});
+   moved = false;
+   std::list<int32_t> roles;
+   manager->GetEntityRoles(session.Get(), model->Get("d").Get(), roles);
+   EXPECT_EQ(roles, std::list<int32_t>());
+   EXPECT_FALSE(Has(session, "d", "Doc.A"));
+}
+
+TEST_F(AuthorizeManagerTest, ForgetsAnswersWhenTold) {
+   Start();
+   Grant("a", "alice", 1);
+   const Ref<Session> session = Connect("alice");
+   EXPECT_TRUE(Has(session, "c", "Doc.A"));
+   model->tree["c"] = {"b", ""};
+   EXPECT_TRUE(Has(session, "c", "Doc.A"));
+   manager->ClearUserCaches();
+   EXPECT_FALSE(Has(session, "c", "Doc.A"));
+   model->tree["c"] = {"a", ""};
+   manager->TrimUserCaches({"c"});
+   EXPECT_TRUE(Has(session, "c", "Doc.A"));
+}
+
+TEST_F(AuthorizeManagerTest, LooksAtTheParentForSomePrivileges) {
+   model->tree["lost"] = {};  // has no way up, and is not the root
+   Start();
+   Grant("d", "alice", -1);
+   Grant("root", "bob", -1);
+   const Ref<Session> alice = Connect("alice");
+   const Ref<Session> bob = Connect("bob");
+   EXPECT_TRUE(Has(bob, "d", "Doc.Deep"));
+   EXPECT_FALSE(Has(alice, "d", "Doc.Deep"));
+   EXPECT_TRUE(manager->HasEntityPrivilege(alice.Get(), model->Get("d").Get(), "Doc.Deep", true));
+   EXPECT_FALSE(Has(bob, "lost", "Doc.Deep"));
+   EXPECT_FALSE(Has(bob, "lost", "Doc.A"));
 }
 
 TEST_F(AuthorizeManagerTest, BoundsTheCacheOfAUser) {
@@ -367,6 +429,35 @@ TEST_F(AuthorizeManagerTest, GivesPermissionsTheRoleThatComesBack) {
    EXPECT_FALSE(Has(session, "a", "Doc.A"));
 }
 
+// A permission keeps a system role that is gone.
+TEST_F(AuthorizeManagerTest, NeverTurnsARemovedPrivilegeIntoAnother) {
+   Start();
+   manager->CreateRoleWithId("plugin", SetOf({"Doc.B"}), 50, true);
+   Grant("a", "alice", 50);
+   const Ref<Session> session = Connect("alice");
+   manager->RemoveRole(50, false, true);
+   const int32_t index = manager->PrivIdToIndex("Doc.B");
+   manager->RemovePrivileges({{"Doc.B", "Doc"}});
+   manager->AddPrivileges({{"New.A", "New"}}, false);
+   EXPECT_EQ(manager->PrivIdToIndex("New.A"), index);
+   EXPECT_FALSE(Has(session, "a", "New.A"));
+}
+
+TEST_F(AuthorizeManagerTest, LetsCallbacksRemoveWhatLedToTheRoot) {
+   Start();
+   Grant("d", "alice", 1);
+   const Ref<Session> session = Connect("alice");
+   bool called = false;
+   model->onPaths = [&] {
+      if (!std::exchange(called, true)) {
+         manager->RemoveRole(1, false, false);
+      }
+   };
+   manager->NotifyEntityMove({"d"});
+   EXPECT_TRUE(called);
+   EXPECT_FALSE(manager->HasRootAccess(session.Get()));
+}
+
 // --- Permissions ---
 
 TEST_F(AuthorizeManagerTest, RefusesPermissionsInTheOrderOfItsChecks) {
@@ -399,6 +490,10 @@ TEST_F(AuthorizeManagerTest, RefusesPermissionsInTheOrderOfItsChecks) {
             << test.entity << " " << test.user << " " << test.role;
    }
    EXPECT_THROW(Revoke("root", "bob"), AuthMinimumAdminPermissionException);
+   EXPECT_THROW(manager->ModifyACE(model->Get("root").Get(), "bob", false, 1, true),
+                AuthMinimumAdminPermissionException);
+   EXPECT_THROW(manager->MoveRolePermissions(-1, 1), AuthMinimumAdminPermissionException);
+   EXPECT_THROW(manager->MoveRolePermissions(1, -3), AuthSystemRoleException);
    directory->isDown = true;
    EXPECT_THROW(Grant("b", "alice", 1), AuthUserUnresolvedException);
    std::string internal;
@@ -429,6 +524,46 @@ TEST_F(AuthorizeManagerTest, LetsNobodyGiveMoreThanItHolds) {
    model->session = admin.Get();
    manager->ModifyACE(model->Get("a").Get(), "alice", false, -1, true);
    EXPECT_TRUE(Has(session, "c", "Doc.A"));
+}
+
+TEST_F(AuthorizeManagerTest, LetsNobodyTakeWhatItDoesNotHold) {
+   storage->stored.roles[2] = {"other", {"Doc.B"}};
+   Start();
+   Grant("root", "alice", 1, false);
+   Grant("root", "bob", 1);
+   Grant("a", "alice", -1);
+   const Ref<Session> alice = Connect("alice");
+   const Ref<Session> bob = Connect("bob");
+   model->session = bob.Get();
+   EXPECT_THROW(Revoke("a", "alice"), NoPermissionException);
+   EXPECT_THROW(manager->ModifyACE(model->Get("a").Get(), "alice", false, 1, true),
+                NoPermissionException);
+   EXPECT_THROW(manager->RemoveRole(2, false, false), NoPermissionException);
+   PrivSet exchanged = SetOf({"Doc.A"});
+   EXPECT_THROW(manager->ModifyRole(2, "other", exchanged, false, false), NoPermissionException);
+   // What alice holds on the root alone is not hers to give to all who have the role below it.
+   model->session = alice.Get();
+   PrivSet more = SetOf({"Doc.A"});
+   manager->CreateRoleWithId("empty", {}, 3, false);
+   EXPECT_THROW(manager->ModifyRole(3, "empty", more, false, false), NoPermissionException);
+   const Ref<Session> root = Connect("boss", true);
+   model->session = root.Get();
+   manager->ModifyRole(3, "empty", more, false, false);
+   Revoke("a", "alice");
+}
+
+TEST_F(AuthorizeManagerTest, KeepsInternalUsersUntilARestart) {
+   Start();
+   std::string internal;
+   ASSERT_TRUE(manager->CreateInternalUser("task-", internal));
+   manager->CreateACE(model->Get("b").Get(), internal, false, 1, true, false);
+   Listed gone;
+   manager->ValidateACEs(gone);
+   EXPECT_EQ(gone.found, Texts());
+   EXPECT_TRUE(Has(Connect(internal), "b", "Doc.A"));
+   Start();
+   EXPECT_EQ(StoredPermissions(), "admin@root=-1+ ");
+   manager->InvalidateInternalUser(internal);
 }
 
 TEST_F(AuthorizeManagerTest, TellsBothPermissionsOnTheRootApart) {
@@ -492,6 +627,19 @@ TEST_F(AuthorizeManagerTest, RemovesPermissionsOfAccountsThatAreGone) {
    EXPECT_FALSE(Has(session, "b", "Doc.A"));
    // The last administrator stays, though unknown.
    EXPECT_EQ(StoredPermissions(), "admin@root=-1+ staff@a=1+ ");
+}
+
+TEST_F(AuthorizeManagerTest, KeepsTheRestOfAListWhenTheDirectoryFails) {
+   Start();
+   Grant("a", "bob", 1);
+   Grant("a", "alice", 1);
+   Grant("b", "bob", 1);
+   directory->users = {"admin"};
+   directory->unreachable = "alice";
+   Listed gone;
+   manager->ValidateACEs(gone);
+   EXPECT_EQ(gone.found, (Texts{"bob@b=1"}));
+   EXPECT_EQ(StoredPermissions(), "admin@root=-1+ bob@a=1+ alice@a=1+ ");
 }
 
 // --- Threads ---

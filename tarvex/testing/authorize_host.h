@@ -28,6 +28,8 @@ public:
    std::set<std::string> users;
    std::map<std::string, std::set<std::string>> groups;
    bool isDown = false;
+   std::string unreachable;   // the one name that it cannot look up
+   bool needsTokens = false;  // to tell who is in a group
    std::pair<std::string, bool> defaultPrincipal{"admin", false};
 
    System::AuthResult Authenticate(std::string&, const std::string&,
@@ -38,7 +40,7 @@ public:
       std::tie(principal, isGroup) = defaultPrincipal;
    }
    std::string NormalizeUserName(const std::string& name, bool isGroup) override {
-      if (isDown) {
+      if (isDown || name == unreachable) {
          throw AuthUserUnresolvedException(name, isGroup);
       }
       for (const std::string& known : Names(isGroup)) {
@@ -55,11 +57,12 @@ public:
       return a == b || (a.find('\\') != std::string::npos &&
                         StringUtil::ToUpper(a) == StringUtil::ToUpper(b));
    }
-   bool IsGroupMember(UserInfo* group, const std::string& user, System::AuthTokenHelper*) override {
+   bool IsGroupMember(UserInfo* group, const std::string& user,
+                      System::AuthTokenHelper* token) override {
       if (isDown) {
          throw AuthUserException(user);
       }
-      return groups[group->GetName()].contains(user);
+      return (token || !needsTokens) && groups[group->GetName()].contains(user);
    }
    bool NormalizePrincipalName(const std::string&, std::string&) override { return false; }
    std::string GetSsoDomainName(const std::string& domain) override { return domain; }
