@@ -194,6 +194,7 @@ TEST_F(HttpSvcTest, AHeadNobodyCanAddLinesTo) {
       }
       Write(response, "abc");
       EXPECT_THROW(response->SetField("A", "b"), IOException);
+      EXPECT_THROW(response->SendContinue(), IOException);
    });
    Start();
    EXPECT_EQ(std::string(kOk) +
@@ -261,7 +262,7 @@ TEST_F(HttpSvcTest, AHandlerReadsOnAfterItsAnswer) {
    EXPECT_STREQ("abc", body);
 }
 
-TEST_F(HttpSvcTest, AnUnwantedBodyHasOneTimeoutForAllOfIt) {
+TEST_F(HttpSvcTest, AHeadAndAnUnwantedBodyHaveOneTimeoutForAllOfIt) {
    On("/", [](Request*, Response* response) {
       Write(response, "i");
       response->Complete();
@@ -272,17 +273,71 @@ TEST_F(HttpSvcTest, AnUnwantedBodyHasOneTimeoutForAllOfIt) {
    config->GetRootView(view);
    view->Set("readTimeoutMs", 200);
    Start(view.Get());
-   Client client(_port);
-   client.Send("POST / HTTP/1.1\r\nContent-Length: 1000\r\n\r\n");
-   client.ReadUntil("\r\n\r\ni");
-   char end;
-   int sent = 0;
-   for (; sent < 100 && recv(client.GetSocket(), &end, 1, MSG_DONTWAIT) < 0 && errno == EAGAIN;
-        ++sent) {
-      client.Send("b");
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+   for (const bool isBody : {false, true}) {
+      Client client(_port);
+      client.Send("POST / HTTP/1.1\r\nContent-Length: 1000\r\n");
+      if (isBody) {
+         client.Send("\r\n");
+         client.ReadUntil("\r\n\r\ni");
+      }
+      char end;
+      int sent = 0;
+      for (; sent < 100 && recv(client.GetSocket(), &end, 1, MSG_DONTWAIT) < 0 && errno == EAGAIN;
+           ++sent) {
+         client.Send("b");
+         std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      }
+      EXPECT_LT(sent, 100) << isBody;
    }
-   EXPECT_LT(sent, 100);
+}
+
+// Fails in each way that an accept can fail, then works.
+class FailingSocket : public ObjectImpl, public virtual System::ServerSocket {
+public:
+   explicit FailingSocket(System::ServerSocket* socket) : _socket(socket) {}
+
+   void Accept(Ref<System::Stream>&) override {}
+   void AsyncAccept(const System::AcceptCallback&) override {}
+   void AsyncAccept(const Functor<void, ServerSocket*, Exception*>& accepted,
+                    const Functor<void, System::Stream*, Exception*>& ready) override {
+      switch (++accepts) {
+         case 1:
+            throw SystemException();
+         case 2:
+            System::GetThreadPoolOrApps()->PostCompletion(new SystemException, 0,
+                                                          [=, this](Exception* exception, int32_t) {
+                                                             accepted(this, exception);
+                                                             ready(nullptr, exception);
+                                                          });
+            break;
+         default:
+            _socket->AsyncAccept(accepted, ready);
+      }
+   }
+   void Close() override { _socket->Close(); }
+
+   std::atomic<int> accepts{0};
+
+private:
+   const Ref<System::ServerSocket> _socket;
+};
+
+TEST_F(HttpSvcTest, GoesOnAcceptingAfterFailures) {
+   On("/", [](Request*, Response* response) { response->SendStatus(ResponseCode::Ok); });
+   Ref<Service::Config> config;
+   Ref<Service::Config::View> view;
+   Service::CreateScratchConfig(config);
+   config->GetRootView(view);
+   view->Set("delayAcceptHttpConnSec", 0);
+   Ref<System::TCPServerSocket> socket;
+   System::GetSystemFactorySafe()->CreateTCPServerSocket(socket);
+   _port = FindFreePort();
+   socket->Bind("127.0.0.1", _port);
+   _service = MakeRef<HttpSvcImpl>(MakeRef<FailingSocket>(socket.Get()).Get(), nullptr, view.Get(),
+                                   std::vector<ResponseHeaderDefinition>());
+   _service->SetDefaultRequestHandler(_handler.Get());
+   _service->Start();
+   EXPECT_TRUE(Exchange("GET / HTTP/1.1\r\n\r\n").starts_with(kOk));
 }
 
 TEST_F(HttpSvcTest, HandlersServeWhatLiesBelowTheirPath) {
