@@ -81,13 +81,31 @@ void TCPSocketObjectAsio::AsyncConnect(WaitCompletion completion) {
                self->Close();
             }
          });
-   _stream.async_connect(
-         _remote, [attempt, completion = std::move(completion)](const error_code& error) mutable {
-            const bool inTime = attempt->pending.exchange(false);
-            attempt->timer.cancel();
-            completion(inTime ? TranslateSocketError(error)
-                              : MakeServiceError(Platform::kErrorSocketTimedOut));
-         });
+   _stream.async_connect(_remote, [self = Ref<TCPSocketObjectAsio>(this), attempt,
+                                   completion = std::move(completion)](error_code error) mutable {
+      const bool inTime = attempt->pending.exchange(false);
+      attempt->timer.cancel();
+      if (!error) {
+         self->ForgetConnect(error);
+      }
+      completion(inTime ? TranslateSocketError(error)
+                        : MakeServiceError(Platform::kErrorSocketTimedOut));
+   });
+}
+
+// The service has waited until it could write, and would go on to report that with every wait for
+// input: a thread woken for nothing each time. So it gets the socket as a new one.
+void TCPSocketObjectAsio::ForgetConnect(error_code& error) {
+   const ExclusiveHolder lock(_lock);
+   if (!_stream.is_open()) {
+      return;  // closed meanwhile, which the caller knows
+   }
+   Platform::FileDescriptor descriptor(_stream.release(error));
+   _stream.assign(_remote.protocol(), descriptor.Get(), error);
+   if (!error) {
+      descriptor.Release();
+   }
+   Opened();
 }
 
 void TCPSocketObjectAsio::Assign(int32_t descriptor, const Endpoint& remote, error_code& error) {

@@ -35,6 +35,7 @@ public:
 private:
    struct Attempt;
 
+   void ForgetConnect(error_code& error);
    void PrepareClose() override TARVEX_REQUIRES(_lock);
    Endpoint GetLocalEndpoint() const TARVEX_REQUIRES_SHARED(_lock);
 
