@@ -42,22 +42,15 @@ void PriorityInfo::Remove(QueueSchedule& queue) {
    }
 }
 
-void PriorityInfo::SetRunningWeight(QueueSchedule& queue, int32_t weight) {
-   if (queue.isReady) {
-      // A queue whose new weight still fits between its neighbours' keeps its place.
-      const auto place = queue.position;
-      const auto next = std::next(place);
-      const bool fits =
-            (place == _readyQueues.begin() || (*std::prev(place))->runningWeight <= weight) &&
-            (next == _readyQueues.end() || weight <= (*next)->runningWeight);
-      if (!fits) {
-         auto node = _readyQueues.extract(place);
-         queue.runningWeight = weight;
-         queue.position = _readyQueues.insert(std::move(node));
-         return;
-      }
+void PriorityInfo::Reposition(QueueSchedule& queue) {
+   // A queue whose new weight still fits between its neighbours' keeps its place.
+   const auto next = std::next(queue.position);
+   const bool fits = (queue.position == _readyQueues.begin() ||
+                      !WeighsLess(&queue, *std::prev(queue.position))) &&
+                     (next == _readyQueues.end() || !WeighsLess(*next, &queue));
+   if (!fits) {
+      queue.position = _readyQueues.insert(_readyQueues.extract(queue.position));
    }
-   queue.runningWeight = weight;
 }
 
 void PriorityInfo::ChangePhase(int32_t change) {
@@ -127,90 +120,69 @@ int32_t FairScheduler::GetReserve(PriorityInfo& level) {
    return level._above + level._extra;
 }
 
-bool FairScheduler::TryAdmit(PriorityInfo& level) {
-   if (_running > 0 && _running + GetReserve(level) >= _maxThreads) {
+bool FairScheduler::MayAdmit(PriorityInfo& level) {
+   return _running == 0 || _running + GetReserve(level) < _maxThreads;
+}
+
+bool FairScheduler::AdmitFirst(QueueSchedule& queue, WorkItemList& out) {
+   WorkItem* item = queue.waiting.TakeFirst();
+   if (!item) {
       return false;
    }
+   out.Append(item);
    ++_running;
-   level.ChangePhase(1);
+   queue.level->ChangePhase(1);
+   queue.runningWeight = std::max(queue.runningWeight, 0) + queue.itemWeight;
    return true;
 }
 
-void FairScheduler::UpdateBlocked(QueueSchedule& queue) {
-   const bool isBlocked = !queue.pending.IsEmpty() || (queue.serial && queue.runningWeight > 0);
-   if (queue.isBlocked.load(std::memory_order_relaxed) != isBlocked) {
-      queue.isBlocked = isBlocked;
-      _unblocked |= !isBlocked;
+void FairScheduler::Settle(QueueSchedule& queue) {
+   // The completion of a serial queue's running item leads here again, so the queue stays watched.
+   const bool isReady = !(queue.serial && queue.runningWeight > 0) && queue.waiting.Watch();
+   PriorityInfo& level = *queue.level;
+   if (isReady && queue.isReady) {
+      level.Reposition(queue);
+   } else if (isReady) {
+      level.Insert(queue);
+   } else if (queue.isReady) {
+      level.Remove(queue);
    }
 }
 
-void FairScheduler::Enqueue(QueueSchedule& queue, WorkItem* item) {
-   const bool wasEmpty = queue.pending.IsEmpty();
-   queue.pending.Append(item);
-   UpdateBlocked(queue);
-   if (!wasEmpty) {
-      return;
-   }
-   if (queue.runningWeight < 1) {
-      queue.runningWeight = -1;  // goes before every queue that has items running
-      queue.level->Insert(queue);
-   } else if (!queue.serial) {
-      queue.level->Insert(queue);
-   }
-   // A serial queue with an item running becomes ready when that one completes.
-}
-
-void FairScheduler::OnPosted(QueueSchedule& queue, WorkItem* item, WorkItemList& out) {
+void FairScheduler::OnPosted(QueueSchedule& queue, WorkItemList& out) {
    PriorityInfo& level = *queue.level;
    const bool othersFirst = (_activeLevels & ((2u << level._level) - 1)) != 0 ||
-                            !queue.pending.IsEmpty() || (queue.serial && queue.runningWeight > 0);
-   if (othersFirst || !TryAdmit(level)) {
-      Enqueue(queue, item);
-      return;
+                            (queue.serial && queue.runningWeight > 0);
+   if (!othersFirst && MayAdmit(level)) {
+      AdmitFirst(queue, out);
    }
-   queue.runningWeight = std::max(queue.runningWeight, 0) + queue.itemWeight;
-   UpdateBlocked(queue);
-   out.Append(item);
-}
-
-WorkItem* FairScheduler::TryGet(PriorityInfo& level) {
-   if (!TryAdmit(level)) {
-      return nullptr;
+   if (queue.runningWeight < 1) {
+      queue.runningWeight = -1;  // goes before every queue that has had items running
    }
-   QueueSchedule& queue = **level._readyQueues.begin();
-   WorkItem* item = queue.pending.TakeFirst();
-   const int32_t weight = std::max(queue.runningWeight, 0) + queue.itemWeight;
-   if (queue.pending.IsEmpty()) {
-      queue.emptyMark = static_cast<uint32_t>(queue.executionCount);
-      level.Remove(queue);
-   } else if (queue.serial) {
-      level.Remove(queue);
-   }
-   level.SetRunningWeight(queue, weight);
-   UpdateBlocked(queue);
-   return item;
+   Settle(queue);
 }
 
 void FairScheduler::OnCompleted(QueueSchedule& queue) {
-   PriorityInfo& level = *queue.level;
    ++queue.executionCount;
    --_running;
-   level.ChangePhase(-1);
-   level.SetRunningWeight(queue, queue.runningWeight - queue.itemWeight);
-   UpdateBlocked(queue);
-   if (queue.serial && !queue.pending.IsEmpty()) {
-      level.Insert(queue);
+   queue.level->ChangePhase(-1);
+   queue.runningWeight -= queue.itemWeight;
+   if (queue.serial || queue.isReady) {
+      Settle(queue);
    }
 }
 
 void FairScheduler::Admit(WorkItemList& out) {
-   // A refusal ends it: every less urgent level has a larger reservation.
    while (_activeLevels != 0) {
-      WorkItem* item = TryGet(*_levels[std::countr_zero(_activeLevels)]);
-      if (!item) {
-         return;
+      PriorityInfo& level = *_levels[std::countr_zero(_activeLevels)];
+      if (!MayAdmit(level)) {
+         return;  // every less urgent level has a larger reservation
       }
-      out.Append(item);
+      QueueSchedule& queue = **level._readyQueues.begin();
+      if (AdmitFirst(queue, out) && queue.waiting.IsEmpty()) {
+         queue.emptyMark = static_cast<uint32_t>(queue.executionCount);
+      }
+      Settle(queue);
    }
 }
 

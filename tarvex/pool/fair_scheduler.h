@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <memory>
@@ -9,9 +8,10 @@
 #include <utility>
 #include <vector>
 
+#include "tarvex/pool/waiting_items.h"
+
 namespace Tarvex::System {
 
-struct WorkItem;
 class PriorityInfo;
 
 // Items in order. It does not touch them, since they are still in the cache of whoever posted them,
@@ -43,9 +43,9 @@ private:
    std::deque<WorkItem*> _items;
 };
 
-// What the scheduler knows of one work queue. Changes under the scheduler's lock only. Its memory
-// serves one queue after another and is never freed, since a thread that has posted a queue's last
-// item may look at isBlocked when the queue has gone already.
+// What the scheduler knows of one work queue. Changes under the scheduler's lock only, but for what
+// posting threads do with `waiting`. Its memory serves one queue after another and is never freed,
+// since a thread that has posted a queue's last item may still be at it when the queue has gone.
 struct QueueSchedule {
    using ReadySet =
          std::multiset<QueueSchedule*, bool (*)(const QueueSchedule*, const QueueSchedule*)>;
@@ -55,16 +55,16 @@ struct QueueSchedule {
    int32_t itemWeight = 1;
    // Of the items admitted and not completed; -1: the queue became ready with none.
    int32_t runningWeight = 0;
-   uint32_t emptyMark = 0;  // the execution count when the pending items last ran out
+   uint32_t emptyMark = 0;  // the execution count when the waiting items last ran out
    uint64_t executionCount = 0;
-   WorkItemList pending;
-   // An item posted now has to wait for others of the queue. Also read without the lock.
-   std::atomic<bool> isBlocked{false};
 
    bool isReady = false;
    ReadySet::iterator position;  // while the queue is ready
    // Kept while it is not, so that becoming ready allocates nothing.
    ReadySet::node_type readyNode{};
+
+   QueueSchedule* nextNoticed = nullptr;  // see WorkDispatcher
+   WaitingItems waiting;
 };
 
 // Decides which posted items may run, and when. Pure logic without threads, locks or log lines: its
@@ -90,24 +90,24 @@ public:
    int32_t GetLevelCount() const { return _levelCount; }
    void SetMaxThreads(int32_t maxThreads) { _maxThreads = maxThreads; }
 
-   // An item has been posted to the queue. It joins `out` if it may run at once.
-   void OnPosted(QueueSchedule& queue, WorkItem* item, WorkItemList& out);
+   // Items have been posted to a queue that was not watched. The first joins `out` if it may run at
+   // once. Harmless when there are none.
+   void OnPosted(QueueSchedule& queue, WorkItemList& out);
    // An admitted item of the queue has run.
    void OnCompleted(QueueSchedule& queue);
    // Appends the waiting items that may run now.
    void Admit(WorkItemList& out);
-   // Whether a queue has stopped being blocked since the last call.
-   bool TakeUnblocked() { return std::exchange(_unblocked, false); }
 
 private:
    friend class PriorityInfo;
 
    PriorityInfo* GetLevel(int32_t priority);
-   bool TryAdmit(PriorityInfo& level);
-   WorkItem* TryGet(PriorityInfo& level);
-   void Enqueue(QueueSchedule& queue, WorkItem* item);
+   bool MayAdmit(PriorityInfo& level);
+   // False when the queue has no item to take.
+   bool AdmitFirst(QueueSchedule& queue, WorkItemList& out);
+   // Makes the queue ready or not, after its items or its running weight have changed.
+   void Settle(QueueSchedule& queue);
    int32_t GetReserve(PriorityInfo& level);
-   void UpdateBlocked(QueueSchedule& queue);
 
    const int32_t _reservationRatio;
    std::deque<QueueSchedule> _queues;
@@ -119,7 +119,6 @@ private:
    int32_t _validThrough = 0;   // the reservations cached in the levels up to this one are valid
    int32_t _running = 0;        // items admitted and not completed
    int32_t _maxThreads = 0;
-   bool _unblocked = false;
 };
 
 // One priority level.
@@ -135,8 +134,8 @@ private:
 
    void Insert(QueueSchedule& queue);
    void Remove(QueueSchedule& queue);
-   // The one way to change a queue's running weight: its place in the ready set depends on it.
-   void SetRunningWeight(QueueSchedule& queue, int32_t weight);
+   // After the running weight of a ready queue has changed.
+   void Reposition(QueueSchedule& queue);
    void ChangePhase(int32_t change);
 
    FairScheduler& _scheduler;

@@ -27,7 +27,9 @@ protected:
          WorkItem& item = _items.emplace_back();
          item.schedule = &queue;
          item.opId = name;
-         _scheduler.OnPosted(queue, &item, out);
+         if (queue.waiting.Add(&item)) {
+            _scheduler.OnPosted(queue, out);
+         }
       }
       _scheduler.Admit(out);
       return Names(out);
@@ -127,7 +129,7 @@ TEST_F(FairSchedulerTest, CountsReturnToWhereTheyWere) {
          Complete(tasks);
       }
       EXPECT_EQ(tasks.runningWeight, 0);
-      EXPECT_TRUE(tasks.pending.IsEmpty());
+      EXPECT_EQ(tasks.waiting.GetSize(), 0);
    }
    EXPECT_EQ(tasks.executionCount, 180u);
 }

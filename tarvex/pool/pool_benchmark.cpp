@@ -185,6 +185,48 @@ void WaitBaseline(benchmark::State& state) {
    MeasureWaits(state, kPercent, [&pool](auto work) { boost::asio::post(pool, work); });
 }
 
+// The median time until an urgent item runs while so many others wait and all workers that may are
+// busy, as a rate.
+void MeasureBehind(benchmark::State& state, int waiting) {
+   ThreadPool* pool = EightWorkers();
+   Ref<WorkQueue> urgent;
+   pool->GetWorkQueue("tarvexDefaultIOCompletionQueue", urgent);
+   std::vector<double> waits;
+   for (auto _ : state) {
+      std::atomic<bool> stop{false};
+      std::atomic<int> done{0};
+      for (int i = 0; i < waiting; ++i) {
+         pool->PostLongTask([&] {
+            stop.wait(false);
+            ++done;
+         });
+      }
+      std::atomic<bool> ran{false};
+      const auto posted = Clock::now();
+      Clock::time_point began;
+      urgent->Post([&] {
+         began = Clock::now();
+         ran = true;
+         ran.notify_one();
+      });
+      ran.wait(false);
+      waits.push_back(std::chrono::duration<double>(began - posted).count());
+      stop = true;
+      stop.notify_all();
+      WaitFor(done, waiting);
+   }
+   std::sort(waits.begin(), waits.end());
+   state.counters["items_per_second"] = 1 / waits[waits.size() / 2];
+}
+
+void BacklogOurs(benchmark::State& state) {
+   MeasureBehind(state, 1'000'000);
+}
+
+void BacklogBaseline(benchmark::State& state) {
+   MeasureBehind(state, 1'000);
+}
+
 constexpr int kTimers = 100'000;
 
 std::chrono::microseconds DelayOf(int i) {
@@ -234,6 +276,8 @@ BENCHMARK(SerialOurs)->Name("serial/ours")->UseRealTime();
 BENCHMARK(SerialBaseline)->Name("serial/baseline")->UseRealTime();
 BENCHMARK(UrgentOurs)->Name("urgent/ours")->UseRealTime()->Iterations(2000);
 BENCHMARK(UrgentBaseline)->Name("urgent/baseline")->UseRealTime()->Iterations(2000);
+BENCHMARK(BacklogOurs)->Name("urgent_backlog/ours")->UseRealTime()->Iterations(11);
+BENCHMARK(BacklogBaseline)->Name("urgent_backlog/baseline")->UseRealTime()->Iterations(101);
 BENCHMARK(WaitOurs<50>)->Name("pool_wait/ours")->UseRealTime();
 BENCHMARK(WaitBaseline<50>)->Name("pool_wait/baseline")->UseRealTime();
 BENCHMARK(WaitOurs<99>)->Name("pool_wait_p99/ours")->UseRealTime();

@@ -20,9 +20,6 @@ using Clock = std::chrono::steady_clock;
 // How often a posting thread runs the scheduler for others before it leaves that to a worker.
 constexpr int32_t kMaxRounds = 16;
 
-// What is kept of the memory that a burst has needed.
-constexpr size_t kMaxKeptEntries = 16 * 1024;
-
 // Items below this time cost less than to wake a thread for them.
 constexpr std::chrono::microseconds kShortItem{2};
 
@@ -58,22 +55,17 @@ WorkDispatcher::WorkDispatcher(Logger* logger, int32_t reservationRatio,
       : _logger(logger), _spawn(std::move(spawn)), _scheduler(reservationRatio) {}
 
 void WorkDispatcher::Post(WorkItem* item) {
-   const QueueSchedule& schedule = *item->schedule;  // stays, though the item may be gone at once
-   WorkItem* newest = _posted.load(std::memory_order_relaxed);
-   do {
-      item->next = newest;
-   } while (!_posted.compare_exchange_weak(newest, item));
-   // Only now, since the queue may have stopped being blocked before the item could be seen.
-   if (!schedule.isBlocked) {
-      if (!_asked.load()) {
-         _asked = true;
+   QueueSchedule& queue = *item->schedule;  // stays, though the item may be gone at once
+   if (queue.waiting.Add(item)) {
+      queue.nextNoticed = _noticed.load(std::memory_order_relaxed);
+      while (!_noticed.compare_exchange_weak(queue.nextNoticed, &queue)) {
       }
-      DispatchAsked();
+      DispatchNoticed();
    }
 }
 
-void WorkDispatcher::DispatchAsked() {
-   for (int32_t round = 1; _asked.load() && _lock.try_lock(); ++round) {
+void WorkDispatcher::DispatchNoticed() {
+   for (int32_t round = 1; _noticed.load() && _lock.try_lock(); ++round) {
       Dispatch();
       Unlock(round == kMaxRounds);
       if (round == kMaxRounds) {
@@ -83,32 +75,23 @@ void WorkDispatcher::DispatchAsked() {
 }
 
 void WorkDispatcher::Dispatch() {
-   bool mayRun = _scheduler.TakeUnblocked() || _asked.load();
-   do {
-      if (mayRun) {
-         _asked = false;
-         TakePosted();
-      }
-      _scheduler.Admit(_ready);
-      mayRun = _scheduler.TakeUnblocked();
-   } while (mayRun);
+   for (QueueSchedule* queue = TakeNoticed(); queue;) {
+      QueueSchedule* const next = queue->nextNoticed;  // once served, it may be noticed anew
+      _scheduler.OnPosted(*queue, _ready);
+      queue = next;
+   }
+   _scheduler.Admit(_ready);
 }
 
-void WorkDispatcher::TakePosted() {
-   if (!_posted.load()) {
-      return;
+// The oldest first.
+QueueSchedule* WorkDispatcher::TakeNoticed() {
+   QueueSchedule* taken = nullptr;
+   QueueSchedule* queue = _noticed.load() ? _noticed.exchange(nullptr) : nullptr;
+   while (queue) {
+      QueueSchedule* const next = std::exchange(queue->nextNoticed, taken);
+      taken = std::exchange(queue, next);
    }
-   // Each item is touched once only: it has yet to come from the cache of whoever posted it.
-   for (WorkItem* item = _posted.exchange(nullptr); item; item = item->next) {
-      _newestFirst.emplace_back(item, item->schedule);
-   }
-   for (auto entry = _newestFirst.rbegin(); entry != _newestFirst.rend(); ++entry) {
-      _scheduler.OnPosted(*entry->second, entry->first, _ready);
-   }
-   _newestFirst.clear();
-   if (_newestFirst.capacity() > kMaxKeptEntries) {
-      _newestFirst.shrink_to_fit();
-   }
+   return taken;
 }
 
 void WorkDispatcher::Unlock(bool always) {
@@ -162,7 +145,7 @@ WorkItem* WorkDispatcher::Get(WorkItem* finished) {
       grow = IsCrowded() && !_startFailed && Register(_maxWorkers);
    }
    Unlock();
-   DispatchAsked();
+   DispatchNoticed();
    if (grow) {
       LogWorkers("Spawning additional worker - allocated: %1, idle: %2");
       StartWorker();
@@ -178,7 +161,7 @@ void WorkDispatcher::Sleep(WorkItem*& finished) {
    Sleeper self;
    self.next = std::exchange(_sleepers, &self);
    _lock.unlock();
-   DispatchAsked();
+   DispatchNoticed();
    if (finished) {
       FreeWorkItem(std::exchange(finished, nullptr));
    }
@@ -281,13 +264,13 @@ void WorkDispatcher::Stop() {
 WorkDispatcher::Stats WorkDispatcher::GetStats() {
    _lock.lock();
    int32_t posted = 0;
-   for (const WorkItem* item = _posted.load(); item; item = item->next) {
-      ++posted;
+   for (const QueueSchedule* queue = _noticed.load(); queue; queue = queue->nextNoticed) {
+      posted += queue->waiting.GetSize();
    }
    const Stats stats = {posted, _ready.GetSize(), GetIdle(), _allocated,
                         _scheduler.GetLevelCount()};
    Unlock();
-   DispatchAsked();
+   DispatchNoticed();
    return stats;
 }
 

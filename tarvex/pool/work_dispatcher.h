@@ -3,7 +3,6 @@
 #include <atomic>
 #include <functional>
 #include <utility>
-#include <vector>
 
 #include "tarvex/core/logger.h"
 #include "tarvex/platform/event.h"
@@ -15,16 +14,15 @@ namespace Tarvex::System {
 // Stands between the threads that post work and the workers that run it. There is no thread of its
 // own: who posts or has finished an item runs the scheduler, when no other thread is at it already.
 //
-// Items are posted to a list without the lock. Whoever holds the lock takes them from there, but
-// only when one of them may have a chance to run: a poster whose queue is not blocked asks for it
-// through _asked, and the scheduler tells when a queue has stopped being blocked. Who asks and
-// finds the lock held may go, since the holder looks at _asked again after the unlock.
+// Items are posted to their queue's list without the lock. Whoever holds the lock serves the queues
+// that the scheduler watches. Who posts to another one brings it to notice, and runs the scheduler.
+// Who finds the lock held then may go, since the holder looks at _noticed again after the unlock.
 //
 // Nothing of a caller runs under the lock, and no log line is written.
 class WorkDispatcher {
 public:
    struct Stats {
-      int32_t posted;  // not yet taken in
+      int32_t posted;  // to queues that the scheduler has yet to notice
       int32_t ready;   // admitted, but no worker has them yet
       int32_t idle;
       int32_t allocated;
@@ -67,33 +65,32 @@ private:
       Sleeper* next;
    };
 
-   // Holds the lock, with everything taken in that has been posted.
+   // Holds the lock, with every queue noticed that has items.
    class TARVEX_SCOPED_CAPABILITY Hold {
    public:
       explicit Hold(WorkDispatcher& dispatcher) TARVEX_ACQUIRE(dispatcher._lock)
             : _dispatcher(dispatcher) {
          _dispatcher._lock.lock();
-         _dispatcher._asked = true;
          _dispatcher.Dispatch();
       }
       Hold(const Hold&) = delete;
       Hold& operator=(const Hold&) = delete;
       ~Hold() TARVEX_RELEASE() {
          _dispatcher.Unlock();
-         _dispatcher.DispatchAsked();
+         _dispatcher.DispatchNoticed();
       }
 
    private:
       WorkDispatcher& _dispatcher;
    };
 
-   // Runs the scheduler until nobody asks for it, unless another thread is at it already.
-   void DispatchAsked();
+   // Runs the scheduler until no queue is left to notice, unless another thread is at it already.
+   void DispatchNoticed();
    void StartWorker();
    void LogWorkers(const char* message);
 
    void Dispatch() TARVEX_REQUIRES(_lock);
-   void TakePosted() TARVEX_REQUIRES(_lock);
+   QueueSchedule* TakeNoticed() TARVEX_REQUIRES(_lock);
    bool Register(int32_t limit) TARVEX_REQUIRES(_lock);
    int32_t GetIdle() const TARVEX_REQUIRES(_lock);
    bool IsCrowded() const TARVEX_REQUIRES(_lock);
@@ -107,15 +104,12 @@ private:
    const Ref<Service::Logger> _logger;
    const std::function<void()> _spawn;
 
-   alignas(64) std::atomic<WorkItem*> _posted{nullptr};  // newest first
-   std::atomic<bool> _asked{false};
+   alignas(64) std::atomic<QueueSchedule*> _noticed{nullptr};  // the latest first
 
    alignas(64) DispatchLock _lock;
    // Workers on their way back that had to wait for the lock: no longer busy, but not idle yet.
    std::atomic<int32_t> _returning{0};
    FairScheduler _scheduler TARVEX_GUARDED_BY(_lock);
-   // Only within TakePosted.
-   std::vector<std::pair<WorkItem*, QueueSchedule*>> _newestFirst TARVEX_GUARDED_BY(_lock);
    WorkItemList _ready TARVEX_GUARDED_BY(_lock);
    // The latest first: its memory is still warm.
    Sleeper* _sleepers TARVEX_GUARDED_BY(_lock) = nullptr;

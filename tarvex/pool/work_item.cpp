@@ -21,7 +21,7 @@ struct Batch {
 
 void DeleteAll(WorkItem* items) {
    while (items) {
-      delete std::exchange(items, items->next);
+      delete std::exchange(items, items->next.load(std::memory_order_relaxed));
    }
 }
 
@@ -74,7 +74,7 @@ WorkItem* NewWorkItem(WorkQueue* queue, QueueSchedule* schedule) {
    }
    WorkItem* item = spare.items;
    if (item) {
-      spare.items = std::exchange(item->next, nullptr);
+      spare.items = item->next.load(std::memory_order_relaxed);
       --spare.count;
    } else {
       item = new WorkItem;
@@ -98,7 +98,7 @@ void FreeWorkItem(WorkItem* item) {
       Shelve(std::exchange(spare.items, nullptr));
       spare.count = 0;
    }
-   item->next = std::exchange(spare.items, item);
+   item->next.store(std::exchange(spare.items, item), std::memory_order_relaxed);
    ++spare.count;
 }
 

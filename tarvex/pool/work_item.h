@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 
@@ -14,8 +15,8 @@ struct QueueSchedule;
 // worker that runs it. Made and given back through the two functions below, which keep items for
 // reuse.
 struct WorkItem {
-   WorkItem* next = nullptr;           // among the posted or the spare items
-   QueueSchedule* schedule = nullptr;  // the queue's
+   std::atomic<WorkItem*> next{nullptr};  // among the waiting or the spare items
+   QueueSchedule* schedule = nullptr;     // the queue's
    Ref<WorkQueue> queue;
    UniqueFunction<void()> callback;
    std::string opId;  // of the thread that made the item

@@ -72,7 +72,7 @@ void WorkQueueImpl::GetStats(PerfCounter::LwStatsBuilder& builder) {
    };
    const Values values = _pool->GetDispatcher().RunLocked([this](FairScheduler&) -> Values {
       const auto executed = static_cast<uint32_t>(_schedule.executionCount);
-      return {_schedule.pending.GetSize(), std::max(_schedule.runningWeight, 0),
+      return {_schedule.waiting.GetSize(), std::max(_schedule.runningWeight, 0),
               static_cast<uint32_t>(executed - _schedule.emptyMark), executed};
    });
    builder.Push("ThreadPool/Tarvex/WorkQueue/" + _name);
