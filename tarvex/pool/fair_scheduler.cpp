@@ -25,11 +25,7 @@ PriorityInfo::PriorityInfo(FairScheduler& scheduler, int32_t level, PriorityInfo
         _readyQueues(WeighsLess) {}
 
 void PriorityInfo::Insert(QueueSchedule& queue) {
-   if (queue.readyNode) {
-      queue.position = _readyQueues.insert(std::move(queue.readyNode));
-   } else {
-      queue.position = _readyQueues.insert(&queue);
-   }
+   queue.position = _readyQueues.insert(std::move(queue.readyNode));
    queue.isReady = true;
    _scheduler._activeLevels |= 1u << _level;
 }
@@ -69,7 +65,11 @@ FairScheduler::~FairScheduler() = default;
 
 QueueSchedule& FairScheduler::AddQueue(int32_t priority, bool serial, int32_t itemWeight) {
    if (_unusedQueues.empty()) {
-      _unusedQueues.push_back(&_queues.emplace_back());
+      QueueSchedule& made = _queues.emplace_back();
+      QueueSchedule::ReadySet nodes(WeighsLess);
+      nodes.insert(&made);
+      made.readyNode = nodes.extract(nodes.begin());
+      _unusedQueues.push_back(&made);
    }
    QueueSchedule& queue = *_unusedQueues.back();
    _unusedQueues.pop_back();

@@ -14,33 +14,36 @@ namespace Tarvex::System {
 
 class PriorityInfo;
 
-// Items in order. It does not touch them, since they are still in the cache of whoever posted them,
-// but has the next one brought here while the one before it runs.
+// Items that have one holder, in order. Needs no memory of its own, so that nothing fails while a
+// lock is held.
 class WorkItemList {
 public:
-   bool IsEmpty() const { return _items.empty(); }
-   int32_t GetSize() const { return static_cast<int32_t>(_items.size()); }
-   void Append(WorkItem* item) { _items.push_back(item); }
+   bool IsEmpty() const { return !_first; }
+   int32_t GetSize() const { return _size; }
+   void Append(WorkItem* item) {
+      item->next.store(nullptr, std::memory_order_relaxed);
+      if (_first) {
+         _last->next.store(item, std::memory_order_relaxed);
+      } else {
+         _first = item;
+      }
+      _last = item;
+      ++_size;
+   }
    // Null when the list is empty.
    WorkItem* TakeFirst() {
-      if (_items.empty()) {
-         return nullptr;
-      }
-      WorkItem* item = _items.front();
-      _items.pop_front();
-      if (!_items.empty()) {
-         FetchSoon(_items.front());
+      WorkItem* const item = _first;
+      if (item) {
+         _first = item->next.load(std::memory_order_relaxed);
+         --_size;
       }
       return item;
    }
 
 private:
-   static void FetchSoon(const WorkItem* item) {
-      __builtin_prefetch(item);
-      __builtin_prefetch(reinterpret_cast<const char*>(item) + 64);
-   }
-
-   std::deque<WorkItem*> _items;
+   WorkItem* _first = nullptr;
+   WorkItem* _last = nullptr;  // when there is one
+   int32_t _size = 0;
 };
 
 // What the scheduler knows of one work queue. Changes under the scheduler's lock only, but for what
@@ -60,7 +63,7 @@ struct QueueSchedule {
 
    bool isReady = false;
    ReadySet::iterator position;  // while the queue is ready
-   // Kept while it is not, so that becoming ready allocates nothing.
+   // Held while it is not, so that becoming ready needs no memory.
    ReadySet::node_type readyNode{};
 
    QueueSchedule* nextNoticed = nullptr;  // see WorkDispatcher

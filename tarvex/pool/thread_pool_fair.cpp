@@ -132,9 +132,8 @@ bool ThreadPoolFair::StartIoThreads() {
    for (int32_t i = 0; i < _settings.ioThreads; ++i) {
       try {
          StartThread([this] { RunIo(); });
-      } catch (const Exception& exception) {
-         LogTo(_logger.Get(), Logger::kError, "Failed to start an I/O thread: %1",
-               static_cast<const Throwable*>(&exception));
+      } catch (const std::exception& exception) {
+         LogTo(_logger.Get(), Logger::kError, "Failed to start an I/O thread: %1", &exception);
          return i > 0;
       }
    }

@@ -624,10 +624,14 @@ TEST(ThreadPoolStop, EndsAllThreadsWhateverOthersDo) {
 TEST(ThreadPoolThreads, WorkRunsThoughSomeThreadsCannotBeStarted) {
    class Scarce : public ThreadControlWin32 {
    public:
-      explicit Scarce(std::set<int> refused) : _refused(std::move(refused)) {}
+      Scarce(std::set<int> refused, bool outOfMemory)
+            : _refused(std::move(refused)), _outOfMemory(outOfMemory) {}
       void CreateThread(const std::function<void()>& function, int32_t stackSizeKb,
                         Ref<Thread>& out) override {
          if (_refused.contains(++_asked)) {
+            if (_outOfMemory) {
+               throw std::bad_alloc();
+            }
             throw SystemException(8);
          }
          ThreadControlWin32::CreateThread(function, stackSizeKb, out);
@@ -635,13 +639,15 @@ TEST(ThreadPoolThreads, WorkRunsThoughSomeThreadsCannotBeStarted) {
 
    private:
       const std::set<int> _refused;
+      const bool _outOfMemory;
       std::atomic<int> _asked{0};
    };
    // Two I/O threads come first, then three workers.
-   const std::set<int> cases[] = {{3, 5}, {3, 4, 5}, {1, 2, 3, 4, 5, 6}};
-   for (const auto& refused : cases) {
-      Ref<ThreadPoolFair> pool(
-            new ThreadPoolFair(MakeView({{"minThreads", "3"}}).Get(), new Scarce(refused)));
+   const std::pair<std::set<int>, bool> cases[] = {
+         {{3, 5}, false}, {{3, 4, 5}, true}, {{1, 2, 3, 4, 5, 6}, false}, {{1, 2, 3, 4}, true}};
+   for (const auto& [refused, outOfMemory] : cases) {
+      Ref<ThreadPoolFair> pool(new ThreadPoolFair(MakeView({{"minThreads", "3"}}).Get(),
+                                                  new Scarce(refused, outOfMemory)));
       Pools().push_back(pool);
       pool->Start();
       std::atomic<int> done{0};

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <chrono>
+#include <exception>
 #include <optional>
 #include <utility>
 
-#include "tarvex/core/exception.h"
 #include "tarvex/pool/work_item.h"
 
 namespace Tarvex::System {
@@ -219,14 +219,13 @@ void WorkDispatcher::AddWorkers(int32_t count) {
 void WorkDispatcher::StartWorker() {
    try {
       _spawn();
-   } catch (const Exception& exception) {
+   } catch (const std::exception& exception) {
       {
          const Hold hold(*this);
          --_allocated;
          _startFailed = true;
       }
-      LogTo(_logger.Get(), Logger::kError, "Failed to start a worker thread: %1",
-            static_cast<const Throwable*>(&exception));
+      LogTo(_logger.Get(), Logger::kError, "Failed to start a worker thread: %1", &exception);
    }
 }
 
