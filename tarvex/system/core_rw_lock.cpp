@@ -1,25 +1,35 @@
 #include "tarvex/system/core_rw_lock.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "tarvex/platform/thread.h"
-#include "tarvex/system/thread_record.h"
 
 namespace Tarvex::System {
 
-bool CoreRWLock::IsWriter() const {
-   return _writer.load(std::memory_order_relaxed) == &threadRecord;
-}
+namespace {
+
+// Whoever keeps the lock for longer sleeps, or is on its way.
+constexpr int kSpins = 100;
+
+// Sharing pays when there are many reads to a write, since each time a writer has to look at the
+// slots of all threads. It begins with that many concurrent reads more than the writes outweigh,
+// and has to prove itself again after a thousand writes.
+constexpr uint32_t kConcurrentRead = 10;
+constexpr uint32_t kWrite = 32 * kConcurrentRead;
+constexpr uint32_t kSharedWrite = 1;
+constexpr uint32_t kEnoughToShare = 1000;
+
+}  // namespace
 
 void CoreRWLock::SetWriter() {
    _writer.store(&threadRecord, std::memory_order_relaxed);
 }
 
-// Called by a thread that reads beside others. Sharing pays when there are many reads to a write,
-// since each time a writer has to look at the slots of all threads.
+// Called by a thread that reads beside others.
 void CoreRWLock::ConsiderSharing() {
-   constexpr uint32_t kEnough = 100;
-   if (_concurrentReads.fetch_add(1, std::memory_order_relaxed) < kEnough) {
+   if (_credit.load(std::memory_order_relaxed) < kEnoughToShare) {
+      _credit.fetch_add(kConcurrentRead, std::memory_order_relaxed);
       return;
    }
    uint32_t state = _state.load(std::memory_order_relaxed);
@@ -28,11 +38,27 @@ void CoreRWLock::ConsiderSharing() {
    }
 }
 
+void CoreRWLock::Charge(uint32_t price) {
+   if (const uint32_t credit = _credit.load(std::memory_order_relaxed)) {
+      _credit.store(credit - std::min(credit, price), std::memory_order_relaxed);
+   }
+}
+
+// For the writer that has closed a shared lock. False when somebody still reads.
+bool CoreRWLock::AwaitReadersInSlots() {
+   int spins = kSpins;
+   ReaderSlots::ForAll(this, [&](const ReaderSlots::Slot& slot) {
+      while (slot.load() == Address() && --spins > 0) {
+         Platform::SpinPause();
+      }
+   });
+   return spins > 0;
+}
+
 // Counts the holds in slots. Needs the guard and kWriterWaits, which keeps sharing from beginning
 // anew.
 void CoreRWLock::EndSharing() {
    _state.fetch_xor(kShared | kCounting);
-   _concurrentReads.store(0, std::memory_order_relaxed);
    ReaderSlots::ForAll(this, [this](ReaderSlots::Slot& slot) {
       uintptr_t held = Address();
       if (slot.compare_exchange_strong(held, held | ReaderSlots::kCounted)) {
@@ -41,6 +67,16 @@ void CoreRWLock::EndSharing() {
    });
    // What the readers did whose slots were free again comes before the next writer, too.
    _state.fetch_and(~kCounting, std::memory_order_release);
+}
+
+// Returns the word as it is then.
+uint32_t CoreRWLock::SpinWhileClosed() const {
+   uint32_t state = _state.load(std::memory_order_relaxed);
+   for (int i = 0; i < kSpins && (state & (kClosed | kQueued)) == kClosed; ++i) {
+      Platform::SpinPause();
+      state = _state.load(std::memory_order_relaxed);
+   }
+   return state;
 }
 
 void CoreRWLock::WaitToRead() {
@@ -52,30 +88,50 @@ void CoreRWLock::WaitToRead() {
 
 void CoreRWLock::WriteLock() {
    uint32_t free = 0;
-   if (!_state.compare_exchange_strong(free, kWriter, std::memory_order_acquire)) {
+   if (_state.load(std::memory_order_relaxed) != free ||
+       !_state.compare_exchange_strong(free, kWriter, std::memory_order_acquire)) {
       WaitToWrite();
    }
+   Charge(_state.load(std::memory_order_relaxed) & kClosed ? kSharedWrite : kWrite);
    SetWriter();
 }
 
 void CoreRWLock::WaitToWrite() {
-   // Whoever waits by now sleeps, or is on its way.
-   constexpr int kSpins = 100;
-   for (int i = 0; i < kSpins; ++i) {
+   bool closed = false;
+   for (int i = 0; i < kSpins && !closed; ++i) {
       if (TryWrite(0)) {
          return;
       }
-      Platform::SpinPause();
+      uint32_t shared = kShared;  // and nothing else: nobody waits
+      closed = _state.load(std::memory_order_relaxed) == shared &&
+               _state.compare_exchange_strong(shared, kWriter | kClosed);
+      if (!closed) {
+         Platform::SpinPause();
+      }
+   }
+   if (closed && AwaitReadersInSlots()) {
+      return;
    }
    Waiter self{.writer = true};
    std::unique_lock lock(_guard);
+   if (closed) {
+      _state.fetch_sub((kWriter | kClosed) - kShared);  // and waiting ends the sharing
+   }
    ++_waitingWriters;
    WaitInQueue(&self, lock);
 }
 
 void CoreRWLock::WriteUnlock() {
    _writer.store(nullptr, std::memory_order_relaxed);
-   Release(kWriter);
+   const bool share = _credit.load(std::memory_order_relaxed) > 0;
+   uint32_t state = _state.load(std::memory_order_relaxed);
+   while (share && (state & (kClosed | kQueued | kWriterWaits)) == kClosed) {
+      if (_state.compare_exchange_weak(state, state - (kWriter | kClosed) + kShared,
+                                       std::memory_order_release, std::memory_order_relaxed)) {
+         return;
+      }
+   }
+   Release(kWriter | (state & kClosed));
 }
 
 bool CoreRWLock::Upgrade(ReaderSlots::Slot* slot) {
@@ -100,7 +156,7 @@ bool CoreRWLock::Upgrade(ReaderSlots::Slot* slot) {
 
 void CoreRWLock::Downgrade() {
    _writer.store(nullptr, std::memory_order_relaxed);
-   Release(kWriter - 1);
+   Release((_state.load(std::memory_order_relaxed) & (kWriter | kClosed)) - 1);
 }
 
 // Needs the guard; returns without it, and with the lock taken.

@@ -6,6 +6,7 @@
 
 #include "tarvex/platform/event.h"
 #include "tarvex/system/reader_slots.h"
+#include "tarvex/system/thread_record.h"
 
 namespace Tarvex::System {
 
@@ -22,7 +23,9 @@ namespace Tarvex::System {
 // writer holds the lock. An upgrading reader goes before all writers in either.
 //
 // A lock that several threads read at once becomes shared: its readers then note their holds in
-// slots of their own and leave the word alone. The next writer ends that and counts them in.
+// slots of their own and leave the word alone. A writer closes the lock and looks through the
+// slots; it shares the lock again when it is done. When somebody reads on for longer than it can
+// spin, it ends the sharing and counts the readers in.
 //
 // Read holds don't nest here, and a thread that holds the lock may ask only for an upgrade.
 class CoreRWLock {
@@ -34,7 +37,11 @@ public:
    // With the calling thread's slots, returns the one that has the hold, to be given back with it;
    // null when the word counts it.
    ReaderSlots::Slot* ReadLock(const ReaderSlots* slots = nullptr) {
-      if (slots && _state.load(std::memory_order_relaxed) & kShared) {
+      uint32_t state = _state.load(std::memory_order_relaxed);
+      if (state & kClosed) [[unlikely]] {
+         state = SpinWhileClosed();
+      }
+      if (slots && state & kShared) {
          ReaderSlots::Slot* slot = slots->For(this);
          uintptr_t empty = 0;
          if (slot->compare_exchange_strong(empty, Address())) [[likely]] {
@@ -46,6 +53,7 @@ public:
             if (slot->exchange(0) != Address()) {
                return nullptr;  // it has counted the hold
             }
+            SpinWhileClosed();
          }
       }
       const uint32_t before = _state.fetch_add(1, std::memory_order_acquire);
@@ -69,16 +77,20 @@ public:
    bool Upgrade(ReaderSlots::Slot* slot = nullptr);
    void Downgrade();
    // Whether the calling thread holds the lock for writing.
-   bool IsWriter() const;
+   bool IsWriter() const {
+      return _state.load(std::memory_order_relaxed) & kWriter &&
+             _writer.load(std::memory_order_relaxed) == &threadRecord;
+   }
 
 private:
-   // The word: the number of read holds that it counts, and five flags.
+   // The word: the number of read holds that it counts, and six flags.
    static constexpr uint32_t kWriter = 1u << 31;
    static constexpr uint32_t kQueued = 1u << 30;       // somebody has to be told of a release
    static constexpr uint32_t kWriterWaits = 1u << 29;  // in the queue, or called and on its way
    static constexpr uint32_t kShared = 1u << 28;    // more holds are in slots; never with kWriter
    static constexpr uint32_t kCounting = 1u << 27;  // the holds in slots are being counted
-   static constexpr uint32_t kReaders = kCounting - 1;
+   static constexpr uint32_t kClosed = 1u << 26;    // with kWriter: shared again after the write
+   static constexpr uint32_t kReaders = kClosed - 1;
    static constexpr uint32_t kHeld = kWriter | kShared | kCounting | kReaders;
 
    // Lives on the waiting thread's stack.
@@ -111,7 +123,10 @@ private:
 
    uintptr_t Address() const { return reinterpret_cast<uintptr_t>(this); }
    void ConsiderSharing();
+   void Charge(uint32_t price);
+   bool AwaitReadersInSlots();
    void EndSharing();
+   uint32_t SpinWhileClosed() const;
    void WaitToRead();
    void WaitToWrite();
    void WaitInQueue(Waiter* self, std::unique_lock<std::mutex>& lock);
@@ -130,7 +145,7 @@ private:
 
    const uint32_t _closed;  // the flags that keep new readers out
    std::atomic<uint32_t> _state{0};
-   std::atomic<uint32_t> _concurrentReads{0};  // since a writer last ended the sharing
+   std::atomic<uint32_t> _credit{0};           // what speaks for sharing
    std::atomic<const void*> _writer{nullptr};  // identifies the writing thread
 
    std::mutex _guard;  // of what follows

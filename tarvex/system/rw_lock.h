@@ -60,7 +60,7 @@ public:
       } else if (--entry->count == 0) {
          ReaderSlots::Slot* slot = entry->slot;
          holds.Remove(entry);
-         if (!this->_core.IsWriter()) [[likely]] {
+         if (slot || !this->_core.IsWriter()) [[likely]] {
             this->_core.ReadUnlock(slot);
          }
       }

@@ -44,55 +44,64 @@ void WaitUntilAsleep(const std::atomic<uint32_t>& thread) {
    }
 }
 
+// One action in `every` is a write, an upgrade or a long read; the others are short reads.
+void LoadAtRandom(RWLockableObject::LockMode mode, uint32_t every) {
+   const Ref<RWLockableObject> lock = MakeLock(mode);
+   std::atomic<int> readers{0};
+   int64_t value = 0, copy = 0;  // only the lock orders access to them
+   std::atomic<int64_t> written{0};
+   const auto write = [&] {
+      EXPECT_EQ(readers.load(), 0);
+      EXPECT_EQ(value, copy);
+      ++value;
+      ++copy;
+      ++written;
+   };
+   std::vector<std::thread> threads;
+   for (int seed = 0; seed < 6; ++seed) {
+      threads.emplace_back([&, seed] {
+         std::mt19937 random(seed);
+         for (uint32_t i = 0; i < 500 * every; ++i) {
+            const uint32_t action = random() % (3 * every);
+            if (action == 0) {
+               lock->WriteLock();
+               write();
+               if (random() % 2) {
+                  lock->DowngradeWriteLock();
+                  EXPECT_EQ(value, copy);
+               }
+               lock->Unlock();
+               continue;
+            }
+            lock->ReadLock();
+            ++readers;
+            const int64_t seen = value;
+            if (action == 1) {
+               std::this_thread::sleep_for(std::chrono::microseconds(random() % 20));
+            }
+            EXPECT_EQ(seen, copy);
+            --readers;
+            if (action == 2 && lock->UpgradeReadLock()) {
+               // Nobody has written between the read and the write.
+               EXPECT_EQ(value, seen);
+               write();
+            }
+            lock->Unlock();
+         }
+      });
+   }
+   for (auto& thread : threads) {
+      thread.join();
+   }
+   EXPECT_EQ(value, written.load()) << "mode " << mode;
+}
+
 }  // namespace
 
 TEST(RWLock, NoWriterBesideAnyoneUnderRandomLoad) {
    for (auto mode : {kUnfair, kFair, kPlain}) {
-      const Ref<RWLockableObject> lock = MakeLock(mode);
-      std::atomic<int> readers{0};
-      int64_t value = 0, copy = 0;  // only the lock orders access to them
-      std::atomic<int64_t> written{0};
-      const auto write = [&] {
-         EXPECT_EQ(readers.load(), 0);
-         EXPECT_EQ(value, copy);
-         ++value;
-         ++copy;
-         ++written;
-      };
-      std::vector<std::thread> threads;
-      for (int seed = 0; seed < 6; ++seed) {
-         threads.emplace_back([&, seed] {
-            std::mt19937 random(seed);
-            for (int i = 0; i < 4000; ++i) {
-               const uint32_t action = random() % 8;
-               if (action == 0) {
-                  lock->WriteLock();
-                  write();
-                  if (random() % 2) {
-                     lock->DowngradeWriteLock();
-                     EXPECT_EQ(value, copy);
-                  }
-                  lock->Unlock();
-                  continue;
-               }
-               lock->ReadLock();
-               ++readers;
-               const int64_t seen = value;
-               EXPECT_EQ(seen, copy);
-               --readers;
-               if (action == 1 && lock->UpgradeReadLock()) {
-                  // Nobody has written between the read and the write.
-                  EXPECT_EQ(value, seen);
-                  write();
-               }
-               lock->Unlock();
-            }
-         });
-      }
-      for (auto& thread : threads) {
-         thread.join();
-      }
-      EXPECT_EQ(value, written.load()) << "mode " << mode;
+      LoadAtRandom(mode, 4);
+      LoadAtRandom(mode, 100);  // so that readers share the lock
    }
 }
 
