@@ -63,6 +63,14 @@ void StreamIoObjectImpl<NativeStream>::Close() {
       _stream.cancel(ignored);
       PrepareClose();
       _handle = -1;
+      if constexpr (!std::is_same_v<NativeStream, NativeDescriptor>) {
+         if (_isWatched) {
+            // Ends the wait. Its number must stay taken until the thread has left it.
+            _stream.shutdown(NativeStream::shutdown_both, ignored);
+            _closed = Platform::FileDescriptor(_stream.release(error));
+            return;
+         }
+      }
       _stream.close(error);
    }
    if (error) {
@@ -124,19 +132,37 @@ void StreamIoObjectImpl<NativeStream>::Write(const_buffer buffer, error_code& er
 
 template <typename NativeStream>
 size_t StreamIoObjectImpl<NativeStream>::ReadSome(mutable_buffer buffer, error_code& error) {
-   const size_t read = TryReadSome(buffer, error);
-   if (error != boost::asio::error::would_block) {
-      return read;
+   size_t read = 0;
+   do {
+      read = TryReadSome(buffer, error);
+   } while (error == boost::asio::error::would_block && WaitForInput(error));
+   return read;
+}
+
+// The way through an I/O thread would take twice as long.
+template <typename NativeStream>
+bool StreamIoObjectImpl<NativeStream>::WaitForInput(error_code& error) {
+   if constexpr (std::is_same_v<NativeStream, NativeDescriptor>) {
+      return WaitFor(NativeStream::wait_read, error);  // nothing else could end it
    }
-   // Not a wait and then a read: the I/O service has to register each wait anew.
-   std::promise<size_t> ended;
-   std::future<size_t> end = ended.get_future();
-   AsyncReadSome(buffer, [&error, ended = std::move(ended)](const error_code& result,
-                                                            size_t count) mutable {
-      error = result;
-      ended.set_value(count);
-   });
-   return end.get();
+   Platform::Watched socket{-1, false, false};
+   {
+      const ExclusiveHolder lock(_lock);
+      if (!_stream.is_open()) {
+         return true;  // the next try finds it closed
+      }
+      _isWatched = true;
+      socket.descriptor = _handle;
+   }
+   error.clear();
+   if (Platform::WaitForDescriptors(&socket, 1, std::chrono::microseconds(-1)) < 0) {
+      error = MakeServiceError(Platform::GetLastError());
+   }
+   Platform::FileDescriptor closed;
+   const ExclusiveHolder lock(_lock);
+   _isWatched = false;
+   closed = std::move(_closed);
+   return !error;
 }
 
 template <typename NativeStream>

@@ -9,6 +9,7 @@
 #include <boost/asio/posix/basic_stream_descriptor.hpp>
 #include <chrono>
 
+#include "tarvex/platform/file.h"
 #include "tarvex/platform/shared_lock.h"
 #include "tarvex/stream/io_object.h"
 
@@ -53,9 +54,10 @@ private:
    Platform::SharedLock& _lock;
 };
 
-// The I/O object over one of the streams above. No call blocks in the system: where one has to
-// wait, the I/O service does, and Close ends that. So the descriptor can be closed at once, by
-// whoever comes, between two calls that use it.
+// The I/O object over one of the streams above. Where a call has to wait, the I/O service does, and
+// Close ends that. So the descriptor can be closed at once, by whoever comes, between two calls
+// that use it. Only a blocking read of a socket waits in the system itself; when Close comes
+// meanwhile, it leaves the descriptor to that reader.
 template <typename NativeStream>
 class StreamIoObjectImpl : public ObjectImpl, public virtual StreamIoObject {
 public:
@@ -103,8 +105,11 @@ private:
 
    void AsyncWait(WaitType type, WaitCompletion completion);
    bool WaitFor(WaitType type, error_code& error);
+   bool WaitForInput(error_code& error);
 
    std::atomic<int32_t> _handle{-1};
+   bool _isWatched TARVEX_GUARDED_BY(_lock) = false;           // by a thread that waits for input
+   Platform::FileDescriptor _closed TARVEX_GUARDED_BY(_lock);  // while it was watched
    uint32_t _cancellations TARVEX_GUARDED_BY(_lock) = 0;
 };
 

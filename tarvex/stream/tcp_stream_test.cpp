@@ -21,6 +21,7 @@
 #include "tarvex/stream/timeout_ticker.h"
 #include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/connection_chaos.h"
+#include "tarvex/testing/descriptors.h"
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/stream_outcome.h"
@@ -169,6 +170,24 @@ TEST_F(TcpStreamTest, CloseEndsBlockedCalls) {
    });
    EXPECT_THROW(_accepted->Write(much.data(), much.size()), Exception);
    closer.join();
+}
+
+// Also one that is about to wait, and its descriptor does not stay behind.
+TEST_F(TcpStreamTest, CloseEndsAReadAtAnyMoment) {
+   Listen();
+   const size_t descriptors = CountDescriptors();
+   for (int i = 0; i < 500; ++i) {
+      Ref<TCPClientSocket> client;
+      GetSystemFactorySafe()->CreateTCPClientSocket(client);
+      client->Connect("127.0.0.1", _port);
+      std::thread closer([&] {
+         std::this_thread::sleep_for(std::chrono::microseconds(i % 60));
+         client->Close();
+      });
+      EXPECT_THROW(client->Read(_buffer, sizeof _buffer), Exception);
+      closer.join();
+   }
+   EXPECT_LE(CountDescriptors(), descriptors);
 }
 
 TEST_F(TcpStreamTest, TimeoutClosesTheStreamAndIsReportedOnce) {
