@@ -238,10 +238,15 @@ TEST_F(AuthorizeManagerTest, AsksAgainWithTheFirstToken) {
 TEST_F(AuthorizeManagerTest, LiftsWhatAnUnreachableGroupMayHaveForbidden) {
    Start();
    Grant("root", "alice", 1);
+   Grant("a", "guests", -5, false);
    Grant("b", "guests", -5);
+   Grant("d", "guests", -1);
    directory->isDown = true;
    const Ref<Session> session = Connect("alice");
+   EXPECT_FALSE(Has(session, "a", "Doc.A"));
    EXPECT_FALSE(Has(session, "b", "Doc.A"));
+   EXPECT_TRUE(Has(session, "c", "Doc.A"));
+   EXPECT_TRUE(Has(session, "d", "Doc.A"));  // nothing there could forbid it
    Revoke("b", "guests");
    EXPECT_TRUE(Has(session, "b", "Doc.A"));
 }
@@ -322,6 +327,11 @@ TEST_F(AuthorizeManagerTest, BoundsTheCacheOfAUser) {
       kept += cache.TestCachedPrivilege(id, 0) == 0;
    }
    EXPECT_EQ(kept, 2);
+   EntityCache unbounded(0);
+   for (const char* id : {"1", "2", "3"}) {
+      unbounded.CacheAccess(id, access);
+   }
+   EXPECT_EQ(unbounded.TestCachedPrivilege("1", 0), 0);
    EXPECT_EQ(cache.TestCachedPrivilege("5", 5000), -1);
    EXPECT_THROW(cache.TestCachedPrivilege("4", 1024), std::out_of_range);
 }
@@ -329,8 +339,12 @@ TEST_F(AuthorizeManagerTest, BoundsTheCacheOfAUser) {
 // --- Privileges and roles ---
 
 TEST_F(AuthorizeManagerTest, GivesIndexesToPrivileges) {
-   model->crypto = {"Doc.B", "Doc.Key"};
+   model->crypto = {"Doc.B", "Doc.Key", "Doc.Seal"};
    Start();
+   int32_t early = 0;
+   PrivSet unknown;
+   unknown.set(6);  // the next index
+   manager->CreateRole("early", unknown, early);
    EXPECT_EQ(manager->PrivIdToIndex("Doc.Deep"), 5);
    EXPECT_EQ(PrivilegesOf(-6), (std::list<std::string>{"Doc.A", "Doc.Deep", "System.Anonymous",
                                                        "System.Read", "System.View"}));
@@ -348,8 +362,13 @@ TEST_F(AuthorizeManagerTest, GivesIndexesToPrivileges) {
    manager->AddPrivileges({{"New.A", "New"}, {"Doc.Key", "Doc"}}, true);
    EXPECT_EQ(manager->PrivIdToIndex("New.A"), 4);
    EXPECT_EQ(manager->PrivIdToIndex("Doc.Key"), 6);
-   EXPECT_THROW(Has(admin, "a", "Doc.B"), AuthPrivilegeNotFoundException);
    EXPECT_TRUE(Has(admin, "a", "New.A"));
+   EXPECT_THROW(Has(admin, "a", "Doc.B"), AuthPrivilegeNotFoundException);
+   EXPECT_EQ(PrivilegesOf(early).size(), 3u);
+   manager->RemovePrivileges({{"New.A", "New"}});
+   manager->AddPrivileges({{"Doc.Seal", "Doc"}}, true);
+   EXPECT_EQ(PrivilegesOf(-6), (std::list<std::string>{"Doc.A", "Doc.Deep", "System.Anonymous",
+                                                       "System.Read", "System.View"}));
 
    std::list<PrivilegeDef> many;
    for (int i = 0; i < 1023 - 7; ++i) {
@@ -583,9 +602,13 @@ TEST_F(AuthorizeManagerTest, TellsBothPermissionsOnTheRootApart) {
    manager->GetACE(root.Get(), "alice", false, role, propagate, name, secondary);
    EXPECT_EQ(name, "ReadOnly");
    EXPECT_FALSE(secondary);
+   // Below the root, the primary one counts as well.
+   Grant("a", "alice", -2);
+   manager->CreateACE(model->Get("a").Get(), "alice", false, 1, true, true, true);
+   EXPECT_FALSE(Has(session, "a", "Doc.A"));
    // The role is only in the secondary place.
    manager->RemoveRole(1, false, false);
-   EXPECT_EQ(StoredPermissions(), "admin@root=-1+ alice@root=-2+ ");
+   EXPECT_EQ(StoredPermissions(), "admin@root=-1+ alice@root=-2+ alice@a=-2+ ");
    EXPECT_TRUE(Has(session, "d", "System.Read"));
 }
 

@@ -118,12 +118,13 @@ TEST(XmlNode, ResolvesNamespacesInDeepTreesThatChange) {
    for (int round = 0; round < 20'000; ++round) {
       const std::string prefix(1, static_cast<char>('a' + any(3)));
       const int level = any(kDepth);
+      const int declaring = level / 100 * 100;  // few, so that most look-ups have far to go
       switch (any(40)) {
          case 0:
-            levels[level]->SetAttribute("xmlns:" + prefix, std::to_string(round));
+            levels[declaring]->SetAttribute("xmlns:" + prefix, std::to_string(round));
             break;
          case 1:
-            levels[level]->RemoveAttribute("xmlns:" + prefix);
+            levels[declaring]->RemoveAttribute("xmlns:" + prefix);
             break;
          case 2:  // the tree in two parts
             if (level > 0 && levels[level]->GetParent()) {
