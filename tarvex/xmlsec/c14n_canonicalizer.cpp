@@ -145,7 +145,6 @@ void C14NCanonicalizer::Walk::CollectScope(const ElementNodeImpl& apex) {
    for (NodeImpl* node = apex.Parent(); node && node->Type() == kElement; node = node->Parent()) {
       Split(*static_cast<ElementNodeImpl*>(node), true);
    }
-   _undos.clear();
 }
 
 void C14NCanonicalizer::Walk::Change(const ElementNodeImpl& element, Binding& binding,

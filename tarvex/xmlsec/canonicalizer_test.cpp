@@ -41,6 +41,9 @@ TEST(Canonicalizer, WritesTheFormThatIsSigned) {
          {"<x xmlns:p='u'><p:a/><p:b/></x>",
           "<x><p:a xmlns:p=\"u\"></p:a><p:b xmlns:p=\"u\"></p:b></x>",
           "<x xmlns:p=\"u\"><p:a></p:a><p:b></p:b></x>"},
+         // Nothing has declared what the second one says.
+         {"<x><p:a xmlns:p='u'/><p:b p:c='1'/></x>",
+          "<x><p:a xmlns:p=\"u\"></p:a><p:b p:c=\"1\"></p:b></x>", nullptr},
          // By namespace, not by prefix.
          {"<x xmlns:a='v' xmlns:b='u' b:z='1' a:y='2' c='3' b='4'/>",
           "<x xmlns:a=\"v\" xmlns:b=\"u\" b=\"4\" c=\"3\" b:z=\"1\" a:y=\"2\"></x>", nullptr},
@@ -63,7 +66,7 @@ TEST(Canonicalizer, KeepsWhatListedPrefixesStandFor) {
    EXPECT_EQ(
          "<p:x xmlns=\"d\" xmlns:p=\"u\" xmlns:q=\"v\"><p:y xmlns:q=\"w\" t=\"q:int\"></p:y></p:x>",
          Canonical("<a xmlns='d' xmlns:p='u' xmlns:q='v' xmlns:r='r'><p:x><p:y xmlns:q='w' "
-                   "t='q:int'/></p:x></a>",
+                   "xmlns:r='s' t='q:int'/></p:x></a>",
                    listed));
 }
 
