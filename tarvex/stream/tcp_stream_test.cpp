@@ -3,6 +3,7 @@
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -405,6 +406,23 @@ TEST_F(TcpStreamTest, AServerTakesOneAcceptAtATimeAndKeepsTheOtherCallers) {
    }
    _server->Close();
    EXPECT_EQ(accept.get(), kCanceled);
+}
+
+TEST_F(TcpStreamTest, CallersWaitWhenThereAreNoDescriptorsForThem) {
+   Listen();
+   _client->Connect("127.0.0.1", _port);
+   rlimit usual;
+   ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+   const int next = dup(0);
+   close(next);
+   const rlimit exhausted{static_cast<rlim_t>(next), usual.rlim_max};
+   ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &exhausted), 0);
+   const std::string refusal = AsyncAccept().get();
+   ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+   EXPECT_EQ(refusal, "Too many sockets are open.");
+   EXPECT_EQ(AsyncAccept(&_accepted).get(), "");
+   _client->Write("hello", 5);
+   EXPECT_EQ(_accepted->Read(_buffer, sizeof _buffer), 5);
 }
 
 TEST_F(TcpStreamTest, KeepAliveReachesTheSocket) {
