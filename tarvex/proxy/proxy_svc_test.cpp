@@ -9,6 +9,7 @@
 #include "tarvex/config/config_factory.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/proxy/proxy_svc_impl.h"
+#include "tarvex/stream/timeout_ticker.h"
 #include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/certificates.h"
 #include "tarvex/testing/folder.h"
@@ -507,6 +508,27 @@ TEST_F(ProxySvcTest, ForwardsTheCertificateOfAClientThatShowsOne) {
       EXPECT_EQ(std::string::npos, head.find("forged"));
       EXPECT_NE(std::string::npos, head.find("\r\nX-Forwarded-Proto: https\r\n"));
       client->Close();
+   }
+}
+
+TEST_F(ProxySvcTest, HangsUpOnOtherMachinesWhoseHandshakeTimedOut) {
+   MakeCertificate(_folder, "server");
+   _settings->Set("blacklistPeriodMs", 3'600'000);
+   _proxy = StartProxy(_port, nullptr, MakeTlsContext(Path("server")).Get(), true);
+   for (const bool isLocal : {true, false}) {
+      const int from = isLocal ? 1 : 2;
+      const CapturedLog log;
+      const RawConnection silent(_port, from);
+      ASSERT_TRUE(WaitUntil([&] {
+         System::GetTimeoutTicker().Tick();
+         const std::vector<std::string> lines = log.Lines();
+         return std::any_of(lines.begin(), lines.end(), [](const std::string& line) {
+            return line.find("SSL Handshake timed out for") != std::string::npos;
+         });
+      }));
+      const RawConnection next(_port, from);
+      pollfd end{next.GetSocket(), POLLIN, 0};
+      EXPECT_EQ(isLocal ? 0 : 1, poll(&end, 1, isLocal ? 50 : 60'000));
    }
 }
 

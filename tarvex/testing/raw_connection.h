@@ -16,9 +16,15 @@
 // for a minute counts as gone.
 class RawConnection {
 public:
-   explicit RawConnection(int port) : _socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+   // `from` is the last byte of its own address.
+   explicit RawConnection(int port, int from = 1)
+         : _socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
       sockaddr_in address{};
       address.sin_family = AF_INET;
+      if (from != 1) {
+         address.sin_addr.s_addr = htonl(INADDR_LOOPBACK - 1 + from);
+         EXPECT_EQ(0, bind(_socket, reinterpret_cast<sockaddr*>(&address), sizeof address));
+      }
       address.sin_port = htons(port);
       address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
       EXPECT_EQ(0, connect(_socket, reinterpret_cast<sockaddr*>(&address), sizeof address));
