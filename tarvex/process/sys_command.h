@@ -21,8 +21,10 @@ struct SysCommandSpec {
 // it has ended. No shell reads the arguments. Its standard streams lead to this object: 0 is its
 // input, 1 its output, 2 its errors; 3 is both outputs, where a start has merged them.
 //
-// All that a program has started ends with it. Most operations report a failure by their result and
-// keep the reason for GetLastErrorText. Any thread may call.
+// All that a program has started ends with it, except daemons: what has left its session and
+// outlived its own parent. Most operations report a failure by their result and keep the reason for
+// GetLastErrorText. Any thread may call. A host that ignores SIGCHLD, or collects children that it
+// has not started, takes the exit codes away: waiting for the end fails then.
 class TARVEX_API SysCommand : public virtual Object {
 public:
    // The exception is null when the program has ended.
