@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <boost/asio/post.hpp>
 #include <boost/asio/thread_pool.hpp>
+#include <unordered_map>
+#include <vector>
 
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/mutex.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/stream/error_codes.h"
 #include "tarvex/stream/io_log.h"
@@ -21,15 +24,60 @@ using Service::LogTo;
 namespace {
 
 // The name service blocks, sometimes for half a minute, and cannot be interrupted. These threads
-// wait for it and for nothing else, so that one dead name server does not hold up all names.
+// wait for it and for nothing else.
 constexpr size_t kLookUpThreads = 8;
 
-boost::asio::thread_pool& GetLookUpThreads() {
-   static auto& threads = *new boost::asio::thread_pool(kLookUpThreads);
-   return threads;
-}
-
 }  // namespace
+
+// Looks names up, each once at a time for all who ask, so that one whose server is silent holds up
+// no others.
+class TCPAddressResolver::LookUps {
+public:
+   void Ask(TCPAddressResolver* resolver) {
+      const std::string& name = resolver->_host;
+      const Platform::MutexLock lock(_mutex);
+      Asking& asking = _asking[name];
+      if (asking.empty()) {
+         boost::asio::post(_threads, [this, name] { LookUp(name); });
+      }
+      asking.emplace_back(resolver);
+   }
+
+private:
+   using Asking = std::vector<Ref<TCPAddressResolver>>;
+
+   void LookUp(const std::string& name) {
+      Asking asking;
+      Ref<TCPAddressResolver> first;
+      {
+         const Platform::MutexLock lock(_mutex);
+         Asking& all = _asking[name];
+         if (std::none_of(all.begin(), all.end(),
+                          [](const auto& one) { return one->IsAwaited(); })) {
+            asking.swap(all);
+            _asking.erase(name);
+            return;  // they have given up meanwhile
+         }
+         first = all.front();
+      }
+      error_code error;
+      Endpoints results = first->LookUp(error);
+      {
+         const Platform::MutexLock lock(_mutex);
+         asking = std::move(_asking.extract(name).mapped());
+      }
+      for (const auto& resolver : asking) {
+         for (Endpoint& endpoint : results) {
+            endpoint.port(static_cast<uint16_t>(resolver->_port));
+         }
+         resolver->Finish(results, error);
+      }
+   }
+
+   Platform::Mutex _mutex;
+   std::unordered_map<std::string, Asking> _asking TARVEX_GUARDED_BY(_mutex);  // by name
+   boost::asio::thread_pool _threads{kLookUpThreads};
+};
 
 TCPAddressResolver::TCPAddressResolver(const std::string& host, int32_t port, bool passive,
                                        WorkQueue* queue)
@@ -93,24 +141,18 @@ void TCPAddressResolver::AsyncResolve(StreamIoObject::WaitCompletion completion)
    const auto port = static_cast<uint16_t>(_port);
    error_code notNumeric;
    const auto address = boost::asio::ip::make_address(_host, notNumeric);
-   if (!notNumeric && HasValidPort()) {
+   if (!HasValidPort()) {
+      Finish({}, MakeServiceError(Platform::kErrorSocketInvalidArgument));
+   } else if (!notNumeric) {
       Finish({Endpoint(address, port)}, {});
-      return;
-   }
-   if (IsLocalhost() && HasValidPort()) {
+   } else if (IsLocalhost()) {
       Finish({Endpoint(boost::asio::ip::address_v4::loopback(), port),
               Endpoint(boost::asio::ip::address_v6::loopback(), port)},
              {});
-      return;
+   } else {
+      static auto& lookUps = *new LookUps;
+      lookUps.Ask(this);
    }
-   boost::asio::post(GetLookUpThreads(), [self = Ref<TCPAddressResolver>(this)] {
-      if (!self->IsAwaited()) {
-         return;  // others need the thread
-      }
-      error_code error;
-      Endpoints found = self->LookUp(error);
-      self->Finish(std::move(found), error);
-   });
 }
 
 bool TCPAddressResolver::IsAwaited() const {

@@ -47,6 +47,7 @@ public:
    std::string ToString() const override;
 
 private:
+   class LookUps;
    using Endpoint = boost::asio::ip::tcp::endpoint;
    using Endpoints = std::deque<Endpoint>;
 

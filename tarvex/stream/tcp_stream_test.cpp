@@ -96,7 +96,8 @@ extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo
       return EAI_AGAIN;
    }
    static const auto system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, __func__));
-   return system(name, service, hints, found);
+   return system(name == std::string_view("answered.test") ? "127.0.0.1" : name, service, hints,
+                 found);
 }
 
 TEST_F(TcpStreamTest, MovesBytesBothWaysToTheEnd) {
@@ -350,30 +351,24 @@ TEST_F(TcpStreamTest, TriesTheAddressesInTurnUntilItIsClosed) {
                 InvalidArgumentException);
 }
 
-TEST_F(TcpStreamTest, NamesThatNobodyWaitsForHoldUpNoOthers) {
-   constexpr int kThreads = 8;
+TEST_F(TcpStreamTest, ANameWithoutAnswerHoldsUpNoOthers) {
    std::vector<std::future<std::string>> ends;
-   const auto connect = [&] {
+   for (int i = 1; i <= 20; ++i) {
       GetSystemFactorySafe()->CreateTCPClientSocket(_client);
-      ends.push_back(AsyncConnect("stalled.test", 1));
-   };
-   for (int i = 0; i < kThreads; ++i) {
-      connect();
+      ends.push_back(AsyncConnect("stalled.test", i));
    }
-   ASSERT_TRUE(WaitUntil([] { return stalledLookUps == kThreads; }));
-   for (int i = 0; i < 20; ++i) {
-      connect();
-      _client->Close();
-      EXPECT_EQ(ends.back().get(), kCanceled);
-      ends.pop_back();
-   }
-   connect();
+   _client->Close();
+   EXPECT_EQ(ends.back().get(), kCanceled);
+   ends.pop_back();
+   Listen();
+   GetSystemFactorySafe()->CreateTCPClientSocket(_client);
+   EXPECT_EQ(AsyncConnect("answered.test", _port).get(), "");
    isNameServerBack = true;
    isNameServerBack.notify_all();
    for (auto& end : ends) {
       EXPECT_NE(end.get(), "");
    }
-   EXPECT_EQ(stalledLookUps, kThreads + 1);
+   EXPECT_EQ(stalledLookUps, 1);
 }
 
 TEST_F(TcpStreamTest, AServerTakesOneAcceptAtATimeAndKeepsTheOtherCallers) {
