@@ -136,8 +136,13 @@ WorkItem* WorkDispatcher::Get(WorkItem* finished) {
       if (item) {
          break;
       }
-      leaveIt = false;
-      Sleep(finished);
+      if (finished) {
+         Free(finished);
+         leaveIt = leaveIt && (_returning.load(std::memory_order_relaxed) > 0 || _wakesPending > 0);
+      } else {
+         leaveIt = false;
+         Sleep();
+      }
    }
    bool grow = false;
    if (item) {
@@ -157,14 +162,20 @@ WorkItem* WorkDispatcher::Get(WorkItem* finished) {
    return item;
 }
 
-void WorkDispatcher::Sleep(WorkItem*& finished) {
+void WorkDispatcher::Free(WorkItem*& finished) {
+   ++_busy;
+   _lock.unlock();
+   DispatchNoticed();
+   FreeWorkItem(std::exchange(finished, nullptr));
+   _lock.lock();
+   --_busy;
+}
+
+void WorkDispatcher::Sleep() {
    Sleeper self;
    self.next = std::exchange(_sleepers, &self);
    _lock.unlock();
    DispatchNoticed();
-   if (finished) {
-      FreeWorkItem(std::exchange(finished, nullptr));
-   }
    self.event.Wait();
    _lock.lock();
    --_wakesPending;

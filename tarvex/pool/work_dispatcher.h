@@ -98,8 +98,11 @@ private:
    // Gives the lock up, and has a worker come for what is ready; with `always` also when nothing
    // is.
    void Unlock(bool always = false) TARVEX_RELEASE(_lock);
+   // Gives the lock up for a moment, or for longer: an item may be the last to hold its queue, and
+   // the queue logs its end. So nobody may count on this worker yet.
+   void Free(WorkItem*& finished) TARVEX_REQUIRES(_lock);
    // Gives the lock up until there is work.
-   void Sleep(WorkItem*& finished) TARVEX_REQUIRES(_lock);
+   void Sleep() TARVEX_REQUIRES(_lock);
 
    const Ref<Service::Logger> _logger;
    const std::function<void()> _spawn;

@@ -1,0 +1,98 @@
+#include "tarvex/pool/work_dispatcher.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <latch>
+#include <string>
+
+#include "tarvex/config/config_factory.h"
+#include "tarvex/core/system_factory.h"
+#include "tarvex/logging/log_output.h"
+#include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/testing/wait_until.h"
+
+using namespace Tarvex;
+using namespace Tarvex::System;
+
+namespace {
+
+// Where the log goes, as on a disk that stops answering when a queue logs its end.
+class HangingWriter : public ObjectImpl, public virtual Writer {
+public:
+   void Write(const char* data, int32_t length) override {
+      if (std::string(data, length).find("Destructed") != std::string::npos) {
+         _hangs = true;
+         _released.wait(false);
+      }
+   }
+   void Close() override {}
+
+   bool Hangs() const { return _hangs; }
+   void Release() {
+      _released = true;
+      _released.notify_all();
+   }
+
+private:
+   std::atomic<bool> _hangs{false}, _released{false};
+};
+
+}  // namespace
+
+// The worker that ran a queue's last item holds the queue alone, and hangs in its end.
+TEST(WorkDispatcher, NoWorkIsLeftToAWorkerThatHangs) {
+   Ref<Service::Config> config;
+   Ref<Service::Config::View> settings;
+   Service::CreateScratchConfig(config);
+   config->GetRootView(settings);
+   settings->Set("minThreads", 8);
+   settings->Set("maxThreads", 8);
+   static auto* const pool = new Ref<ThreadPool>;  // lives until the process ends
+   GetSystemFactorySafe()->CreateThreadPool(settings.Get(), *pool);
+   Ref<WorkQueue> urgent;
+   (*pool)->GetWorkQueue("tarvexDefaultIOCompletionQueue", urgent);
+   std::latch allWork{9};
+   for (int i = 0; i < 8; ++i) {
+      urgent->Post([&] { allWork.arrive_and_wait(); });
+   }
+   allWork.arrive_and_wait();
+   // Now all sleep, and the one that will hang is the last to come back.
+   WorkDispatcher& dispatcher = dynamic_cast<ThreadPoolFair*>(pool->Get())->GetDispatcher();
+   EXPECT_TRUE(WaitUntil([&] { return dispatcher.GetStats().idle == 8; }));
+
+   Ref<HangingWriter> writer(new HangingWriter);
+   Service::Logger* const logger = Service::GetDefaultLoggerSafe();
+   const Service::Logger::LogLevel level = logger->GetLevel();
+   logger->SetLevel(Service::Logger::kTrivia);
+   logger->GetLogOutput()->AddLogWriter(
+         "hanging", Service::CreateLogWriter(writer.Get(), Service::Logger::kTrivia).Get());
+
+   Ref<WorkQueue> queue, removed;
+   (*pool)->CreateSerialWorkQueue({"short", 16, "", 1}, queue);
+   (*pool)->RemoveWorkQueue("short", removed);
+   std::atomic<bool> mayEnd{false};
+   queue->Post([&] { mayEnd.wait(false); });
+   queue = nullptr;
+   removed = nullptr;
+   mayEnd = true;
+   mayEnd.notify_all();
+   EXPECT_TRUE(WaitUntil([&] { return writer->Hangs(); }));
+
+   // One at a time, since many would wake others as well.
+   for (int i = 0; i < 3; ++i) {
+      std::atomic<bool> ran{false};
+      (*pool)->PostLongTask([&] { ran = true; });
+      EXPECT_TRUE(WaitUntil([&] { return ran.load(); }));
+      if (!ran) {
+         writer->Release();
+         EXPECT_TRUE(WaitUntil([&] { return ran.load(); }));
+      }
+   }
+
+   writer->Release();
+   Ref<Service::LogWriter> removedWriter;
+   logger->GetLogOutput()->RemoveLogWriter("hanging", removedWriter);
+   logger->SetLevel(level);
+   EXPECT_TRUE((*pool)->StopAndWait(10'000'000));
+}
