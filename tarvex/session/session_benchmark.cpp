@@ -43,7 +43,7 @@ void ServeRequests(benchmark::State& state, Serve serve) {
    state.SetItemsProcessed(state.iterations());
 }
 
-class PooledSession : public SessionMixin, public System::LockableObjectImpl {
+class PooledSession : public System::LockableObjectImpl, public SessionMixin {
 public:
    using SessionMixin::SessionMixin;
 };

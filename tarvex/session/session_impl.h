@@ -8,7 +8,7 @@
 namespace Tarvex {
 
 // A session of the application's pool; of none when there is no application.
-class SessionImpl : public SessionMixin, public System::LockableObjectImpl {
+class SessionImpl : public System::LockableObjectImpl, public SessionMixin {
 public:
    SessionImpl(const std::string& id, int64_t idleTimeout);
 
@@ -17,7 +17,7 @@ protected:
 };
 
 // For callers that need a session outside the pool.
-class TARVEX_API DummySession : public SessionMixin, public System::LockableObjectImpl {
+class TARVEX_API DummySession : public System::LockableObjectImpl, public SessionMixin {
 protected:
    void FinalDecRef() override { NotifySessionClosed(); }
 };

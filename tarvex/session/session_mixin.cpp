@@ -44,16 +44,19 @@ bool (*GetKindTest(const std::type_info& kind))(const Ref<BindingInfo>&) {
 }  // namespace
 
 SessionMixin::SessionMixin(SessionPool* pool, const std::string& id, int64_t idleTimeout)
-      : _id(id), _idleTimeout(idleTimeout), _lastLoginUtc(System::GetUtcDateTime()), _pool(pool) {}
+      : _id(id), _idleTimeout(idleTimeout), _pool(pool), _lastLoginUtc(System::GetUtcDateTime()) {}
 
 SessionMixin::SessionMixin() : SessionMixin(nullptr, StringUtil::GenerateUuid(), kNever) {}
 
 SessionMixin::SessionMixin(const SessionMixin& other)
       : _id(other._id),
         _idleTimeout(other._idleTimeout),
-        _lastLoginUtc(other._lastLoginUtc),
         _pool(other._pool),
+        _lastActive(other._lastActive.load()),
+        _lastActiveUtc(other._lastActiveUtc.load()),
+        _leases(other._leases.load()),
         _isClosed(other._isClosed.load()),
+        _lastLoginUtc(other._lastLoginUtc),
         _values(other.Copy()) {}
 
 SessionMixin::~SessionMixin() {
@@ -228,33 +231,28 @@ int64_t SessionMixin::GetUtcMicroseconds() {
 }
 
 void SessionMixin::MarkActive() {
-   _values.lastActive = System::GetMonotonicTime();
-   _values.lastActiveUtc = GetUtcMicroseconds();
+   _lastActive.store(System::GetMonotonicTime(), std::memory_order_relaxed);
+   _lastActiveUtc.store(GetUtcMicroseconds(), std::memory_order_relaxed);
 }
 
 void SessionMixin::UpdateLastActive() {
-   {
-      const Synchronized lock(this);
-      MarkActive();
-   }
+   MarkActive();
    ReportToPool();
 }
 
 int64_t SessionMixin::LastActiveTime() {
-   const Synchronized lock(this);
-   return _values.lastActive;
+   return _lastActive;
 }
 
 System::DateTime SessionMixin::LastActiveTimeUtc() {
-   const Synchronized lock(this);
-   return System::DateTimeFromUtc(_values.lastActiveUtc, false);
+   return System::DateTimeFromUtc(_lastActiveUtc, false);
 }
 
 void SessionMixin::AddLease() {
    {
       const Synchronized lock(this);
       MarkActive();
-      if (++_values.leases > 1) {
+      if (++_leases > 1) {
          return;
       }
    }
@@ -264,9 +262,9 @@ void SessionMixin::AddLease() {
 void SessionMixin::RemoveLease() {
    {
       const Synchronized lock(this);
-      MarkActive();
+      MarkActive();  // first: whoever sees no lease must see this
       // One removed too often must not cancel a lease that is taken later.
-      if (_values.leases == 0 || --_values.leases > 0) {
+      if (_leases == 0 || --_leases > 0) {
          return;
       }
    }
@@ -276,31 +274,29 @@ void SessionMixin::RemoveLease() {
 }
 
 bool SessionMixin::HasLease() {
-   const Synchronized lock(this);
-   return _values.leases > 0;
+   return _leases > 0;
 }
 
 bool SessionMixin::IsUnused() const {
-   return _pool && _values.leases == 0 && !_values.authData;
+   return _pool && _leases == 0 && !_values.authData;
 }
 
 bool SessionMixin::IsExpired() const {
-   return _idleTimeout != kNever && _values.leases == 0 &&
-          System::GetMonotonicTime() - _values.lastActive >= _idleTimeout;
+   return _idleTimeout != kNever && _leases == 0 &&
+          System::GetMonotonicTime() - _lastActive >= _idleTimeout;
 }
 
 bool SessionMixin::HasExpired() {
-   const Synchronized lock(this);
    return IsExpired();
 }
 
 int64_t SessionMixin::GetExpirationDate() {
-   const Synchronized lock(this);
-   if (_idleTimeout == kNever || _values.leases > 0) {
+   if (_idleTimeout == kNever || _leases > 0) {
       return kNever;
    }
    constexpr int64_t kLast = std::numeric_limits<int64_t>::max();
-   return _idleTimeout > kLast - _values.lastActive ? kLast : _values.lastActive + _idleTimeout;
+   const int64_t lastActive = _lastActive;
+   return _idleTimeout > kLast - lastActive ? kLast : lastActive + _idleTimeout;
 }
 
 // --- The end ---

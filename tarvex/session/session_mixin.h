@@ -12,9 +12,10 @@
 
 namespace Tarvex {
 
-// What sessions derive from. The concrete class supplies the lock, as LockableObjectImpl does. The
-// lock is never held while the pool or a session object is called; the pool may call the session
-// with its own lock held.
+// What sessions derive from. The concrete class supplies the lock, as LockableObjectImpl does; let
+// it be the first base, so that its reference count stands beside what each request needs. The lock
+// is never held while the pool or a session object is called; the pool may call the session with
+// its own lock held.
 class TARVEX_API SessionMixin : public virtual Session, public virtual System::LockableObject {
 public:
    // The time-out is in microseconds, -1 for none. The pool may be null; one that is there hears of
@@ -73,10 +74,6 @@ private:
    using BindingInfoPair = std::pair<Ref<System::BindingInfo>, Ref<System::BindingInfo>>;
 
    struct Values {
-      // First, beside the fields that each request needs as well.
-      int64_t lastActive = System::GetMonotonicTime();
-      int64_t lastActiveUtc = GetUtcMicroseconds();
-      int32_t leases = 0;
       Ref<SessionAuthData> authData;
       std::string userAgent;
       std::string client;
@@ -99,18 +96,23 @@ private:
    std::string Get(std::string Values::*text) const;
    void Set(std::string Values::*text, std::string value);
    void ReportToPool();
-   void MarkActive() TARVEX_REQUIRES(this);
-   bool IsExpired() const TARVEX_REQUIRES(this);
+   void MarkActive();
+   bool IsExpired() const;
    Attached Detach() TARVEX_REQUIRES(this);
    // Closes the session if it is open and the condition, which is tested under the lock, holds.
    bool CloseIf(bool (SessionMixin::*condition)() const);
    bool IsUnused() const TARVEX_REQUIRES(this);
 
    const std::string _id;
+   // What each request needs stands together and takes no lock: among many sessions, a request
+   // waits for each piece of memory that it touches.
    const int64_t _idleTimeout;
-   const System::DateTime _lastLoginUtc;
    const Ref<SessionPool> _pool;
+   std::atomic<int64_t> _lastActive{System::GetMonotonicTime()};
+   std::atomic<int64_t> _lastActiveUtc{GetUtcMicroseconds()};
+   std::atomic<int32_t> _leases{0};     // changed under the lock
    std::atomic<bool> _isClosed{false};  // set under the lock
+   const System::DateTime _lastLoginUtc;
    Values _values TARVEX_GUARDED_BY(this);
 };
 

@@ -17,7 +17,7 @@ using namespace Tarvex;
 
 namespace {
 
-class PooledSession : public SessionMixin, public System::LockableObjectImpl {
+class PooledSession : public System::LockableObjectImpl, public SessionMixin {
 public:
    PooledSession(const Ref<SessionPool>& pool, const std::string& id, int64_t idleTimeout = -1)
          : SessionMixin(pool.Get(), id, idleTimeout) {}
