@@ -8,6 +8,7 @@
 #include "tarvex/core/system_factory.h"
 #include "tarvex/http/http_exception.h"
 #include "tarvex/stream/stream_control.h"
+#include "tarvex/stream/timeout_ticker.h"
 #include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/scripted_server.h"
 #include "tarvex/testing/wait_until.h"
@@ -184,6 +185,36 @@ TEST(UserAgent, ReadsTheAnswerOfAServerThatDoesNotTakeTheBody) {
    request->Write(body.data(), static_cast<int32_t>(body.size()));
    EXPECT_EQ(Fetch(agent, MakeRequest()), "first");
    EXPECT_EQ(Fetch(agent, request), "Too much");
+}
+
+// One that has begun its answer, that is: before, the caller says how long he waits.
+TEST(UserAgent, GivesUpOnAServerThatStopsAmidItsAnswer) {
+   constexpr int kMoreThanTheLimit = 100;
+   std::atomic<int> ticks{0};
+   std::atomic<bool> isOver{false};
+   std::thread ticker([&] {
+      for (; !isOver; ++ticks) {
+         System::GetTimeoutTicker().Tick();
+         std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      }
+   });
+   ScriptedServer server([&](Connection& connection, int) {
+      while (connection.ReadHead().starts_with("GET /late ")) {
+         const int start = ticks;
+         EXPECT_TRUE(WaitUntil([&] { return ticks > start + kMoreThanTheLimit; }));
+         connection.Answer("late");
+      }
+      connection.Send("HTTP/1.1 200 OK\r\nContent-");
+      connection.ReadHead();
+   });
+   const Ref<UserAgent> agent = MakeAgent(MakeSpec(server));
+   EXPECT_THROW(Fetch(agent, MakeRequest("/half")), TimeoutException);
+   EXPECT_EQ(Fetch(agent, MakeRequest("/late")), "late");
+   EXPECT_EQ(Fetch(agent, MakeRequest("/late")), "late");
+   EXPECT_THROW(Fetch(agent, MakeRequest("/half")), TimeoutException);
+   EXPECT_EQ(server.GetAccepted(), 2);
+   isOver = true;
+   ticker.join();
 }
 
 TEST(UserAgent, KeepsItsHostAndCookiesToItself) {
