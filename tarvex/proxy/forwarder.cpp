@@ -142,7 +142,7 @@ bool Forwarder::OnClientWritten() {
    if (_isOutOfStep) {
       LogTo(_logger.Get(), Logger::kWarning,
             "Server %1 sent data unexpectedly - error in pipeline.", _description);
-      _handler->OnForwarderOutOfStep(this);
+      _handler->OnForwarderEnded(this);
       return false;
    }
    return !_answers.IsUpgraded();  // then the tunnel reads on

@@ -566,14 +566,6 @@ void ProxyReqHandlerImpl::OnForwarderEnded(Forwarder* forwarder) {
    std::erase(_forwarders, Ref<Forwarder>(forwarder));
 }
 
-void ProxyReqHandlerImpl::OnForwarderOutOfStep(Forwarder* forwarder) {
-   if (_forwarder == forwarder) {
-      FinishClient();
-   } else {
-      CloseClient();  // another one may be in the midst of an answer
-   }
-}
-
 // The proxy's own answers.
 
 void ProxyReqHandlerImpl::AfterAnswers(std::function<void()> next) {

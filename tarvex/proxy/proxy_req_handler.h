@@ -47,10 +47,9 @@ public:
    void OnForwarderConnected(Forwarder* forwarder, bool succeeded) TARVEX_REQUIRES(thisConnection);
    // The run that a forwarder kept has gone, or the back end takes no more.
    void OnRequestWritten(bool succeeded) TARVEX_REQUIRES(thisConnection);
-   // The back end has closed the connection or lost it. The client has got all that came.
+   // The back end has closed the connection, lost it, or sent what answers no request, as some do
+   // before they close an idle one. The client has got all that it is to get.
    void OnForwarderEnded(Forwarder* forwarder) TARVEX_REQUIRES(thisConnection);
-   // The back end has sent what answers no request.
-   void OnForwarderOutOfStep(Forwarder* forwarder) TARVEX_REQUIRES(thisConnection);
    // Hangs up at once.
    void CloseClient() TARVEX_REQUIRES(thisConnection);
 

@@ -141,11 +141,14 @@ TEST_F(ProxySvcTest, KeepsOneConnectionToEachBackEnd) {
    _proxy->RemoveEndpoint("/a");
    AddLocal("/a", _a);
    client.Send(MakeRequest("GET /a/3"));
-   Serve(a, "/a/3", MakeAnswer("three"));
+   Serve(a, "/a/3", MakeAnswer("three").substr(0, 20));
+   // Some say goodbye before they close an idle connection.
+   b.Send("HTTP/1.1 408 Request Timeout\r\n\r\n");
+   EXPECT_EQ("", b.ReadAll());
+   a.Send(MakeAnswer("three").substr(20));
    EXPECT_EQ(MakeAnswer("three"), client.ReadUntil("three"));
    EXPECT_FALSE(_a.HasCaller());
    // One that has closed meanwhile is replaced.
-   b.Close();
    client.Send(MakeRequest("GET /b/4"));
    RawConnection other = _b.Accept();
    Serve(other, "/b/4", MakeAnswer("four"));
