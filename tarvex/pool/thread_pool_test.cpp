@@ -194,6 +194,26 @@ TEST_F(ThreadPoolTest, QueuesAreNamedOnceAndCompleteWhereTheySay) {
    EXPECT_THROW(_pool->GetCurrentWorkQueue(), WrongThreadException);
 }
 
+TEST_F(ThreadPoolTest, ACallbackThatCannotBeCopiedLeavesNothingBehind) {
+   struct Callback {
+      Callback() = default;
+      Callback(const Callback& other) : refuses(other.refuses) {
+         if (refuses) {
+            throw std::bad_alloc();
+         }
+      }
+      void operator()() const {}
+      bool refuses = false;
+   };
+   Start();
+   Functor<void> callback{Callback()};
+   callback.target<Callback>()->refuses = true;
+   WorkQueue* const queue = _pool->GetIoQueue();
+   const int32_t references = queue->GetRefCount();
+   EXPECT_THROW(queue->Post(callback), std::bad_alloc);
+   EXPECT_EQ(queue->GetRefCount(), references);
+}
+
 TEST_F(ThreadPoolTest, StartsThreadsWithTheFirstWorkOrTimerWhenToldTo) {
    Start({{"initSingleThreaded", "true"}});
    std::atomic<bool> fired{false};

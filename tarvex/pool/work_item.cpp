@@ -67,6 +67,7 @@ void Shelve(WorkItem* items) {
 }  // namespace
 
 WorkItem* NewWorkItem(WorkQueue* queue, QueueSchedule* schedule) {
+   std::string opId = Service::GetLogContext(kOpId);  // may fail, so first
    if (!spare.items && !spare.closed) {
       spareOwner.Touch();
       spare.items = TakeShelved();
@@ -81,7 +82,7 @@ WorkItem* NewWorkItem(WorkQueue* queue, QueueSchedule* schedule) {
    }
    item->queue = Ref<WorkQueue>(queue);
    item->schedule = schedule;
-   item->opId = Service::GetLogContext(kOpId);
+   item->opId = std::move(opId);
    return item;
 }
 

@@ -43,8 +43,9 @@ void WorkQueueImpl::PostItem(WorkItem*& item) {
 
 void WorkQueueImpl::Post(const Functor<void>& callback) {
    ThreadPoolFair* const pool = _pool.Get();  // the queue may be gone as soon as the item is posted
+   UniqueFunction<void()> copy(callback);     // may fail, so first
    WorkItem* const item = NewWorkItem(this, &_schedule);
-   item->callback = callback;
+   item->callback = std::move(copy);
    pool->Enqueue(item);
 }
 
