@@ -2,10 +2,12 @@
 
 #include <atomic>
 #include <typeinfo>
+#include <utility>
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/core/system_factory.h"
+#include "tarvex/platform/mutex.h"
 #include "tarvex/session/session_log_id.h"
 
 namespace Tarvex::Impersonate {
@@ -17,17 +19,31 @@ using Service::Logger;
 
 constexpr char kContext[] = "ImpersonationContext";
 
+struct Identity {
+   std::string userName;
+   Ref<System::AuthTokenHelper> token;
+};
+
 // What a session that has an identity holds.
 class ImpersonateSessionObject : public ObjectImpl, public virtual SessionObject {
 public:
-   ImpersonateSessionObject(const std::string& userName, const Ref<System::AuthTokenHelper>& token)
-         : userName(userName), token(token) {}
+   explicit ImpersonateSessionObject(const Identity& identity) : _identity(identity) {}
 
    void SessionClosed() override {}
    void GetStats(PerfCounter::LwStatsBuilder&) override {}
 
-   const std::string userName;
-   const Ref<System::AuthTokenHelper> token;
+   Identity GetIdentity() const {
+      const Platform::MutexLock lock(_mutex);
+      return _identity;
+   }
+   void SetIdentity(Identity identity) {
+      const Platform::MutexLock lock(_mutex);
+      std::swap(_identity, identity);
+   }
+
+private:
+   mutable Platform::Mutex _mutex;
+   Identity _identity TARVEX_GUARDED_BY(_mutex);
 };
 
 class ImpersonateManagerImpl : public ObjectImpl, public virtual ImpersonateManager {
@@ -37,9 +53,7 @@ public:
    void StartImpersonating(Session* session, const std::string& userName,
                            const Ref<System::AuthTokenHelper>& token) override {
       GetImpersonateManager();
-      const auto context = MakeRef<ImpersonateSessionObject>(userName, token);
-      session->SetObject(kContext, nullptr);
-      session->SetObject(kContext, context.Get());
+      SetIdentity(session, {userName, token});
       LogDefault(Logger::kInfo, "Impersonating user %1 in session %2", userName,
                  SessionLogId(session->GetId()));
    }
@@ -66,13 +80,32 @@ public:
       if (!context) {
          ThrowTypeMismatchException(typeid(ImpersonateSessionObject), typeid(*object));
       }
-      return _impersonator->Impersonate(context->userName, context->token.Get());
+      const Identity identity = context->GetIdentity();
+      return _impersonator->Impersonate(identity.userName, identity.token.Get());
    }
 
    bool RevertImpersonation() override { return _impersonator->Revert(); }
    std::string GetCurrentUserName() override { return _impersonator->GetCurrentUserName(); }
 
 private:
+   // Never without one in between: a request that came then would have the rights of the server.
+   static void SetIdentity(Session* session, const Identity& identity) {
+      while (true) {
+         Ref<SessionObject> object;
+         session->LookupObject(kContext, object);
+         if (auto* const context = dynamic_cast<ImpersonateSessionObject*>(object.Get())) {
+            return context->SetIdentity(identity);
+         }
+         if (object) {
+            session->SetObject(kContext, nullptr);
+         }
+         try {
+            return session->SetObject(kContext, MakeRef<ImpersonateSessionObject>(identity).Get());
+         } catch (const AlreadyExistsException&) {  // another thread was faster
+         }
+      }
+   }
+
    Ref<System::Impersonator> _impersonator;
 };
 

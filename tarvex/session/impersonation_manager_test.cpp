@@ -1,0 +1,39 @@
+#include "tarvex/session/impersonation_manager.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "tarvex/session/session_impl.h"
+
+using namespace Tarvex;
+
+// A request that found no identity would be served with the rights of the server itself.
+TEST(ImpersonationManager, GivesASessionAnotherIdentityWithoutAGap) {
+   Impersonate::Init();
+   Impersonate::ImpersonateManager* const manager = Impersonate::GetImpersonateManager();
+   const Ref<Session> session = MakeRef<DummySession>();
+   manager->StartImpersonating(session.Get(), "first", nullptr);
+   std::atomic<int> running{2};
+   std::thread starters[2];
+   for (std::thread& starter : starters) {
+      starter = std::thread([&] {
+         for (int i = 0; i < 500; ++i) {
+            EXPECT_NO_THROW(manager->StartImpersonating(session.Get(), "second", nullptr));
+         }
+         --running;
+      });
+   }
+   int gaps = 0;
+   while (running > 0) {
+      gaps += !manager->IsSessionImpersonating(session.Get());
+   }
+   for (std::thread& starter : starters) {
+      starter.join();
+   }
+   EXPECT_EQ(gaps, 0);
+   manager->StopImpersonating(session.Get());
+   EXPECT_FALSE(manager->IsSessionImpersonating(session.Get()));
+   Impersonate::Shutdown();
+}
