@@ -19,25 +19,32 @@ bool ThreadStatsBuilder::Is(const Known& known, const std::string& name) const {
           (path.size() == 1 || known.name.starts_with(path));  // all begin with "/"
 }
 
-LwAccumulator* ThreadStatsBuilder::Insert(const std::string& name, int64_t value) {
-   size_t place = _used;
-   for (size_t left = _known.size(); left > 0; --left, ++place) {
-      if (place == _known.size()) {
-         place = 0;
-      }
-      if (Is(_known[place], name)) {
-         if (place > _used) {
-            std::swap(_known[place], _known[_used]);
-         }
-         if (place >= _used) {
-            place = _used++;
-         }
-         LwCounter* const added = _known[place].added.Get();
-         added->LwCounter::Sample(value);
-         return added;
-      }
+// Null when it is not known.
+ThreadStatsBuilder::Known* ThreadStatsBuilder::Use(const std::string& name) {
+   const auto known = std::find_if(_known.begin(), _known.end(),
+                                   [&](const Known& known) { return Is(known, name); });
+   if (known == _known.end()) {
+      return nullptr;
    }
-   return LwStatsBuilderImpl::Insert(name, value);
+   const auto unused = _known.begin() + _used;
+   if (known < unused) {
+      return &*known;
+   }
+   std::swap(*known, *unused);
+   ++_used;
+   return &*unused;
+}
+
+LwAccumulator* ThreadStatsBuilder::Insert(const std::string& name, int64_t value) {
+   Known* known;
+   if (const auto next = _known.begin() + _used; next != _known.end() && Is(*next, name)) {
+      known = &*next;
+      ++_used;
+   } else if (!(known = Use(name))) {
+      return LwStatsBuilderImpl::Insert(name, value);
+   }
+   known->added->LwCounter::Sample(value);
+   return known->added.Get();
 }
 
 LwAccumulator* ThreadStatsBuilder::Insert(const std::string& name, int64_t value,

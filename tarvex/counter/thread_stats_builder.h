@@ -30,6 +30,7 @@ private:
 
    void FileAside() const override;
    bool Is(const Known& known, const std::string& name) const;
+   Known* Use(const std::string& name);
    void LeaveToTable(const std::string& name);
    void Learn(const Map& merged, PublishedAccumulatorMap* map);
 
