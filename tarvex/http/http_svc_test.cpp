@@ -275,9 +275,9 @@ TEST_F(HttpSvcTest, AHeadAndAnUnwantedBodyHaveOneTimeoutForAllOfIt) {
    Start(view.Get());
    for (const bool isBody : {false, true}) {
       Client client(_port);
-      client.Send("POST / HTTP/1.1\r\nContent-Length: 1000\r\n");
+      client.Send(std::string("POST / HTTP/1.1\r\nContent-Length: 1000\r\n") +
+                  (isBody ? "\r\n" : ""));
       if (isBody) {
-         client.Send("\r\n");
          client.ReadUntil("\r\n\r\ni");
       }
       char end;

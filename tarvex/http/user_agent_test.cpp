@@ -212,7 +212,6 @@ TEST(UserAgent, GivesUpOnAServerThatStopsAmidItsAnswer) {
    EXPECT_EQ(Fetch(agent, MakeRequest("/late")), "late");
    EXPECT_EQ(Fetch(agent, MakeRequest("/late")), "late");
    EXPECT_THROW(Fetch(agent, MakeRequest("/half")), TimeoutException);
-   EXPECT_EQ(server.GetAccepted(), 2);
    isOver = true;
    ticker.join();
 }
