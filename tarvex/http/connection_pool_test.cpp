@@ -13,6 +13,41 @@ namespace {
 
 using System::Stream;
 
+// Of a host, which the library knows nothing about. Keeps the read that waits for its end.
+class ForeignStream : public ObjectImpl, public virtual Stream {
+public:
+   void AsyncRead(char*, int32_t, const System::ReadCallback& callback) override {
+      waiting = callback;
+   }
+   void Close() override { isClosed = true; }
+   std::string ToString() const override { return "foreign"; }
+
+   void Write(const char*, int32_t) override {}
+   void AsyncWrite(const char*, int32_t, const System::WriteCallback&) override {}
+   int32_t Read(char*, int32_t) override { return 0; }
+   void SetWriteTimeout(int64_t, int32_t, const char*) override {}
+   void SetReadTimeout(int64_t, int32_t, const char*) override {}
+   bool GetNativeObject(const std::type_info&, Ref<System::BindingInfo>&,
+                        Ref<System::BindingInfo>&) override {
+      return false;
+   }
+
+   System::ReadCallback waiting;
+   bool isClosed = false;
+};
+
+class ForeignSpec : public WeakLinkableImpl<ObjectImpl>, public virtual CustomConnectionSpec {
+public:
+   std::string GetHostName() override { return ""; }
+   std::string GetHostHeader() override { return ""; }
+   bool GetFlag() override { return false; }
+   void Connect(Ref<System::ScheduledItem>&, const ConnectionCallback& callback) override {
+      callback(stream.Get(), nullptr);
+   }
+
+   const Ref<ForeignStream> stream{new ForeignStream};
+};
+
 constexpr std::string_view kAsk = "ask\r\n\r\n";
 constexpr std::string_view kQuit = "quit\r\n\r\n";
 
@@ -77,6 +112,17 @@ TEST_F(ConnectionPoolTest, ForgetsWhatTheServerCloses) {
    connection->Write(kQuit.data(), kQuit.size());
    Return(std::move(connection));
    EXPECT_TRUE(WaitUntil([&] { return _closed == 1 && Count("CurrentSize") == 0; }));
+}
+
+// The next request may come at once, and could not tell.
+TEST_F(ConnectionPoolTest, WaitsForTheEndOfAForeignConnectionFromTheFirstMoment) {
+   const Ref<ForeignSpec> spec(new ForeignSpec);
+   Return(Get(spec));
+   EXPECT_EQ(Count("CurrentSize"), 1);
+   ASSERT_TRUE(spec->stream->waiting);
+   std::exchange(spec->stream->waiting, nullptr)(spec->stream.Get(), nullptr, 0);
+   EXPECT_TRUE(spec->stream->isClosed);
+   EXPECT_EQ(Count("CurrentSize"), 0);
 }
 
 // Also when the pool has just begun to wait for the connection's end.
