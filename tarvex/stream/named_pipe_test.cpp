@@ -242,16 +242,16 @@ TEST_F(NamedPipeTest, AccessFlagsSayWhoMayConnect) {
             stream->Write("x", 1);
          }
       });
-      RunWithoutRoot([&] {
-         const Platform::FileDescriptor pipe = Platform::ConnectToPipe(_name);
-         EXPECT_EQ(pipe ? 0 : Platform::GetLastError(), error) << flags;
-         char byte;
-         size_t length = 0;
-         EXPECT_EQ(
-               pipe && Platform::ReadWithin(pipe.Get(), &byte, 1, std::chrono::minutes(1), length),
-               isServed)
-               << flags;
-      });
+      const Identity nobody{kNobody, kNobody, {}};
+      const Platform::ImpersonationScope asNobody(&nobody);
+      ASSERT_TRUE(asNobody.IsActive());
+      const Platform::FileDescriptor pipe = Platform::ConnectToPipe(_name);
+      EXPECT_EQ(pipe ? 0 : Platform::GetLastError(), error) << flags;
+      char byte;
+      size_t length = 0;
+      EXPECT_EQ(pipe && Platform::ReadWithin(pipe.Get(), &byte, 1, std::chrono::minutes(1), length),
+                isServed)
+            << flags;
    }
 }
 
