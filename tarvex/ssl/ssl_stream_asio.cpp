@@ -5,6 +5,7 @@
 
 #include "tarvex/crypto/crypto_exception.h"
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/mutex.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/pool/completion_waiter.h"
 #include "tarvex/pool/thread_pool_fair.h"
@@ -27,14 +28,31 @@ namespace {
 
 using StoreHandle = std::unique_ptr<X509_STORE, CryptoReleaser<X509_STORE_free>>;
 
+// Where the pool computes keys. Beside its queue for I/O and not in it, or whoever has work there
+// would wait until all who want to connect have had their turn.
+Ref<System::WorkQueue> GetHandshakeQueue(System::ThreadPool* pool) {
+   constexpr char kName[] = "tarvexTlsHandshakeQueue";
+   Ref<System::WorkQueue> queue;
+   pool->GetWorkQueue(kName, queue);
+   if (!queue) {
+      static Platform::Mutex mutex;
+      const Platform::MutexLock lock(mutex);
+      pool->GetWorkQueue(kName, queue);
+      if (!queue) {
+         pool->CreateFairWorkQueue({kName, 8, "", 1}, queue);
+      }
+   }
+   return queue;
+}
+
 Ref<SslStreamObject> WrapInSsl(SSL_CTX* context, const GenericStream& stream) {
    const Ref<System::StreamIoObject> transport = stream.GetIoObject();
    if (!transport) {
       throw InvalidStateException();
    }
-   System::WorkQueue* const workers =
-         System::ThreadPoolFair::GetOf(stream.GetWorkQueue())->GetIoQueue();
-   return MakeRef<SslStreamObject>(transport.Get(), context, workers);
+   const Ref<System::WorkQueue> workers =
+         GetHandshakeQueue(System::ThreadPoolFair::GetOf(stream.GetWorkQueue()));
+   return MakeRef<SslStreamObject>(transport.Get(), context, workers.Get());
 }
 
 std::unique_ptr<Exception> MakeHandshakeException(const char* name, SslStreamObject& object,

@@ -1,7 +1,6 @@
 #include "tarvex/ssl/ssl_stream.h"
 
 #include <gtest/gtest.h>
-#include <pthread.h>
 
 #include <boost/asio/ssl/context.hpp>
 #include <future>
@@ -212,22 +211,22 @@ TEST_F(SslStreamTest, TellsHowAHandshakeFailed) {
    EXPECT_TRUE(timedOut.get_future().get());
 }
 
-TEST_F(SslStreamTest, WorkersComputeTheKeysOfAHandshake) {
-   static std::atomic<int> onWorkers, elsewhere;
+// On the threads for I/O, or among the work that comes from there, they would hold up everybody.
+TEST_F(SslStreamTest, HandshakesComputeTheirKeysInAQueueOfTheirOwn) {
+   static std::atomic<int> there, elsewhere;
    constexpr auto kWatch = [](const SSL* connection, int event, int) {
       const OSSL_HANDSHAKE_STATE state = SSL_get_state(connection);
       if (event & SSL_CB_LOOP && (state == TLS_ST_SW_KEY_EXCH || state == TLS_ST_SR_KEY_EXCH ||
                                   state == TLS_ST_CW_KEY_EXCH)) {
-         char thread[16];
-         pthread_getname_np(pthread_self(), thread, sizeof thread);
-         ++(std::string(thread) == "worker" ? onWorkers : elsewhere);
+         const std::string queue = System::GetThreadPool()->GetCurrentWorkQueue()->GetName();
+         ++(queue == "tarvexTlsHandshakeQueue" ? there : elsewhere);
       }
    };
    for (const auto& context : {_clientContext, _serverContext}) {
       SSL_CTX_set_info_callback(Asio::GetAsioSslContext(context.Get())->native_handle(), kWatch);
    }
    ConnectSecurely();
-   EXPECT_EQ(onWorkers, 3);
+   EXPECT_EQ(there, 3);
    EXPECT_EQ(elsewhere, 0);
 }
 
