@@ -265,11 +265,11 @@ void SslStreamObject::AsyncHandshake(bool asServer, WaitCompletion completion) {
    auto deliver = [completion = std::move(completion)](const TlsProgress& progress) mutable {
       completion(progress.error);
    };
-   // A client's greeting costs no more than a write, and a server has nothing to do before it.
    if (asServer) {
-      Run(AfterInput(step), std::move(deliver));
+      Run(AfterInput(step), std::move(deliver));  // it has nothing to do before it is greeted
    } else {
-      Run(step, std::move(deliver));
+      // Under load the answer may be there before the greeting's sender is back.
+      RunOnWorker(step, std::move(deliver));
    }
 }
 
