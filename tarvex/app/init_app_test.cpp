@@ -302,6 +302,28 @@ TEST_F(AppTest, EndsWithTheCodeOfItsPolicy) {
    }
 }
 
+TEST_F(AppTest, DestroysNothingWhenThreadsExitAtOnce) {
+   const std::string config = ConfigFile("", "<outputToConsole>false</outputToConsole>");
+   for (int round = 0; round < 20; ++round) {
+      EXPECT_EQ(Run([&] {
+                   // What was there before the application is destroyed after it.
+                   atexit([] { _Exit(98); });
+                   InitApp(config);
+                   std::atomic<bool> go{false};
+                   for (int i = 0; i < 8; ++i) {
+                      std::thread([&] {
+                         while (!go) {
+                         }
+                         exit(7);
+                      }).detach();
+                   }
+                   go = true;
+                   pause();
+                }),
+                0);
+   }
+}
+
 // A sanitizer's own allocator may leave its lock taken in the child.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 

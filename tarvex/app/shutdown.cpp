@@ -47,12 +47,25 @@ bool BeginToEnd() {
 // The process that asked for it, not its forked children: those end with their own code.
 constinit std::atomic<int32_t> forksAtStart{0};
 
+// Threads that call exit at the same time share one list of functions: each takes the next. All must
+// find this one, since behind it come the destructors of what others still use. So it stands there
+// for as many as may come at once, and makes up for itself.
+constexpr int32_t kExitsAtOnce = 32;
+
 void OnExit() {
+   static constinit std::atomic<bool> hasRun{false};
    if (Platform::CountForks() != forksAtStart) {
       return;
    }
+   if (quickExitsAtExit) {
+      std::atexit(OnExit);
+   }
+   const bool isFirst = !hasRun.exchange(true);
+   if (!isFirst && !quickExitsAtExit) {
+      return;
+   }
    BeginToEnd();
-   if (alertsOnMissingQuickExit) {
+   if (isFirst && alertsOnMissingQuickExit) {
       LogDefault(Logger::kWarning,
                  "This application is not using QuickExit(). The exit code will be set to 0.");
    }
@@ -85,7 +98,9 @@ void SetExitPolicy(bool alert, bool quickExit) {
    alertsOnMissingQuickExit = alert;
    quickExitsAtExit = quickExit;
    forksAtStart = Platform::CountForks();
-   std::atexit(OnExit);
+   for (int32_t i = 0; i < kExitsAtOnce; ++i) {
+      std::atexit(OnExit);
+   }
 }
 
 void SetAlertOnMissingQuickExit(bool alert) {
