@@ -93,6 +93,31 @@ extern "C" __attribute__((visibility("default"))) void EagerPluginEntry(void*, v
    *out = new EagerPlugin;
 }
 
+// Does not come back from the call until the log complains of it.
+class SlowPlugin : public TellingPlugin {
+public:
+   explicit SlowPlugin(const std::string& log) : TellingPlugin("slow"), _log(log) {}
+   bool WaitForStop(int64_t) override {
+      return WaitUntil([&] {
+         std::ifstream log(_log);
+         const std::string text{std::istreambuf_iterator<char>(log), {}};
+         return text.find("Still waiting for the plugin slow to stop") != text.npos;
+      });
+   }
+
+private:
+   const std::string _log;
+};
+
+extern "C" __attribute__((visibility("default"))) void SlowPluginEntry(void*, void*,
+                                                                       Ref<Plugin>* out) {
+   Ref<Config::View> settings;
+   GetApp()->GetConfig()->GetRootView(settings);
+   std::string folder;
+   settings->Get("log/directory", folder);
+   *out = new SlowPlugin(folder + "/server.log");
+}
+
 TEST_F(AppTest, LogsEachLineOnceFromTheVeryFirstOn) {
    const std::string config = ConfigFile(
          "<alternateLog><fileLevel>error</fileLevel></alternateLog>"
@@ -360,6 +385,16 @@ TEST_F(AppTest, EndsInTimeAlthoughWorkGoesOn) {
              }),
              0);
    EXPECT_EQ(CountOf(Log(), "Work is still running after 1 s"), 1);
+}
+
+TEST_F(AppTest, NamesThePluginThatHoldsUpItsEnd) {
+   const std::string config = ConfigFile("<plugins><slow/></plugins>");
+   EXPECT_EQ(Run([&] {
+                InitApp(config);
+                alarm(50);  // it would be waited for without end
+                GetApp()->Shutdown();
+             }),
+             0);
 }
 
 TEST_F(AppTest, EndsInOrderAlthoughMainReturns) {

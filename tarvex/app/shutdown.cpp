@@ -1,5 +1,6 @@
 #include <atomic>
 #include <cstdlib>
+#include <memory>
 
 #include "tarvex/app/app_impl.h"
 #include "tarvex/app/init_app.h"
@@ -11,7 +12,6 @@
 #include "tarvex/platform/fork.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/session/impersonation_manager.h"
-#include "tarvex/system/clock.h"
 #include "tarvex/system/exit.h"
 
 namespace Tarvex::Service {
@@ -47,9 +47,9 @@ bool BeginToEnd() {
 // The process that asked for it, not its forked children: those end with their own code.
 constinit std::atomic<int32_t> forksAtStart{0};
 
-// Threads that call exit at the same time share one list of functions: each takes the next. All must
-// find this one, since behind it come the destructors of what others still use. So it stands there
-// for as many as may come at once, and makes up for itself.
+// Threads that call exit at the same time share one list of functions: each takes the next. All
+// must find this one, since behind it come the destructors of what others still use. So it stands
+// there for as many as may come at once, and makes up for itself.
 constexpr int32_t kExitsAtOnce = 32;
 
 void OnExit() {
@@ -80,15 +80,26 @@ int32_t ReadWaitSeconds(Config* config) {
    return ReadSetting(root.Get(), "app/shutdownWaitTimeInSecs", kDefaultWaitSeconds);
 }
 
-// However long it takes: the plugin may have to save what it has. The log says what the process
-// still waits for.
+// Logs what the process waits for, until the flag says that it has stopped. A pool thread does so,
+// since a plugin may not come back from its call.
+void RemindOf(const std::string& name, const std::shared_ptr<const std::atomic<bool>>& hasStopped) {
+   Ref<System::ScheduledItem> timer;
+   GetApp()->GetThreadPool()->ScheduleIoAfter(
+         [name, hasStopped](System::ScheduledItem*) {
+            if (!*hasStopped) {
+               LogDefault(Logger::kWarning, "Still waiting for the plugin %1 to stop", name);
+               RemindOf(name, hasStopped);
+            }
+         },
+         kReminderInterval, timer);
+}
+
+// However long it takes: the plugin may have to save what it has.
 void WaitForPlugin(const std::string& name, Plugin* plugin) {
-   int64_t reminder = System::GetMonotonicTime() + kReminderInterval;
+   const auto hasStopped = std::make_shared<std::atomic<bool>>(false);
+   const ScopeGuard stop([&] { *hasStopped = true; });
+   RemindOf(name, hasStopped);
    while (!plugin->WaitForStop(kSecond)) {
-      if (System::GetMonotonicTime() >= reminder) {
-         LogDefault(Logger::kWarning, "Still waiting for the plugin %1 to stop", name);
-         reminder += kReminderInterval;
-      }
    }
 }
 
