@@ -214,6 +214,7 @@ TEST_F(SslStreamTest, TellsHowAHandshakeFailed) {
 // On the threads for I/O, or among the work that comes from there, they would hold up everybody.
 TEST_F(SslStreamTest, HandshakesComputeTheirKeysInAQueueOfTheirOwn) {
    static std::atomic<int> there, elsewhere;
+   there = elsewhere = 0;
    constexpr auto kWatch = [](const SSL* connection, int event, int) {
       const OSSL_HANDSHAKE_STATE state = SSL_get_state(connection);
       if (event & SSL_CB_LOOP && (state == TLS_ST_SW_KEY_EXCH || state == TLS_ST_SR_KEY_EXCH ||

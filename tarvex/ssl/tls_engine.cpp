@@ -5,6 +5,7 @@
 #include <climits>
 
 #include "tarvex/crypto/crypto_exception.h"
+#include "tarvex/platform/error.h"
 #include "tarvex/ssl/ssl_exceptions.h"
 #include "tarvex/stream/error_codes.h"
 
@@ -229,6 +230,11 @@ TlsProgress TlsEngine::Write(const_buffer buffer) {
       }
       if (!isSent || progress.moved >= most) {
          break;
+      }
+      if (SSL_get_shutdown(Get()) & SSL_SENT_SHUTDOWN) {
+         // Another thread closes the stream.
+         progress.error = System::MakeServiceError(Platform::kErrorOperationAborted);
+         return progress;
       }
       const const_buffer rest = buffer + progress.moved;
       const int written = SSL_write(Get(), rest.data(), Clamp(std::min(rest.size(), kRecordSize)));
