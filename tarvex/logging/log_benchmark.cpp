@@ -8,6 +8,7 @@
 #include <ctime>
 #include <filesystem>
 #include <stdexcept>
+#include <vector>
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/system_factory.h"
@@ -178,6 +179,28 @@ void RollBaseline(benchmark::State& state) {
    LogIntoFolder(state, int64_t{1} << 40);
 }
 
+// Makes and releases a logger while others have its name, as those of many connections do.
+void ReleaseAmong(benchmark::State& state, size_t others) {
+   std::vector<Ref<Logger>> kept;
+   for (size_t i = 0; i < others; ++i) {
+      kept.push_back(CreateLogger("Connection"));
+   }
+   for (auto _ : state) {
+      benchmark::DoNotOptimize(CreateLogger("Connection"));
+   }
+   state.SetItemsProcessed(state.iterations());
+}
+
+void ReleaseOurs(benchmark::State& state) {
+   ReleaseAmong(state, 30'000);
+}
+
+void ReleaseBaseline(benchmark::State& state) {
+   ReleaseAmong(state, 10);
+}
+
+BENCHMARK(ReleaseOurs)->Name("log_loggers/ours")->UseRealTime();
+BENCHMARK(ReleaseBaseline)->Name("log_loggers/baseline")->UseRealTime();
 BENCHMARK(RollOurs)->Name("log_roll/ours")->UseRealTime()->Iterations(2'000'000);
 BENCHMARK(RollBaseline)->Name("log_roll/baseline")->UseRealTime()->Iterations(2'000'000);
 BENCHMARK(ExceptionOurs)->Name("log_exception/ours")->UseRealTime();

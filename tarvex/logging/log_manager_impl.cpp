@@ -47,8 +47,10 @@ void LogManagerImpl::SetLogLevel(const std::string& name, const std::string& lev
       } else {
          _settings.push_back({name, false, level});
       }
-      const auto [first, last] = _loggers.equal_range(name);
-      std::for_each(first, last, [&](const auto& entry) { entry.second->SetLevel(level); });
+      for (auto entry = _loggers.lower_bound({name, nullptr});
+           entry != _loggers.end() && entry->first == name; ++entry) {
+         entry->second->SetLevel(level);
+      }
    }
 }
 
@@ -121,14 +123,7 @@ void LogManagerImpl::RegisterLogger(Logger* logger, const Logger* parent) {
 
 bool LogManagerImpl::UnregisterLogger(Logger* logger) {
    const Synchronized hold(_mutex);
-   const auto [first, last] = _loggers.equal_range(logger->GetSubsystemName());
-   const auto found =
-         std::find_if(first, last, [&](const auto& entry) { return entry.second == logger; });
-   if (found == last) {
-      return false;
-   }
-   _loggers.erase(found);
-   return true;
+   return _loggers.erase({logger->GetSubsystemName(), logger}) > 0;
 }
 
 }  // namespace Tarvex::Service

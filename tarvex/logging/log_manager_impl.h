@@ -1,7 +1,7 @@
 #pragma once
 
+#include <set>
 #include <string>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -37,7 +37,8 @@ private:
    LogManagerImpl();
 
    Ref<System::LockableObject> _mutex;
-   std::unordered_multimap<std::string, Logger*> _loggers TARVEX_GUARDED_BY(_mutex);
+   // By name and then by address: thousands may have one name, and each is to leave at once.
+   std::set<std::pair<std::string, Logger*>> _loggers TARVEX_GUARDED_BY(_mutex);
    std::vector<Setting> _settings TARVEX_GUARDED_BY(_mutex);  // later ones decide
 };
 
