@@ -288,6 +288,37 @@ TEST_F(LogFilesTest, APanicDoesNotWaitForTheNextFile) {
    EXPECT_EQ(Text("app-1.log"), "one 6789\ntwo 6789\n");
 }
 
+TEST_F(LogFilesTest, APanicIsFoundWithTheLinesBeforeItWhateverBecameOfTheFile) {
+   const fs::path folder = _folder / "logs";
+   fs::create_directory(folder);
+   EXPECT_EXIT(
+         {
+            const Ref<FileRoller> roller(
+                  new FileRollerImpl(folder, "app", "-", ".log", "", -1, -1, 0));
+            RolloverLogWriterImpl& writer = *new RolloverLogWriterImpl(1000, roller.Get());
+            signal(SIGXFSZ, SIG_IGN);
+            rlimit usual;
+            getrlimit(RLIMIT_FSIZE, &usual);
+            rlimit none = usual;
+            none.rlim_cur = 0;
+            setrlimit(RLIMIT_FSIZE, &none);
+            for (const char* line : {"one\n", "two\n"}) {
+               try {
+                  writer.Write(line, 4);
+               } catch (const Exception&) {
+               }
+            }
+            setrlimit(RLIMIT_FSIZE, &usual);
+            fs::remove_all(folder);
+            MXUser_SetInPanic();
+            writer.Write("panic\n", 6);
+            writer.Write("dump\n", 5);
+            _exit(0);
+         },
+         testing::ExitedWithCode(0), "");
+   EXPECT_EQ(Read("logs/app-1.log"), "one\ntwo\npanic\ndump\n");
+}
+
 TEST_F(LogFilesTest, AnOrderlyEndWritesWhatTheDiskHadNoRoomFor) {
    EXPECT_EXIT(
          {

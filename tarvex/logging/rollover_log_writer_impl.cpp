@@ -128,16 +128,39 @@ void RolloverLogWriterImpl::Put(std::string_view& text, std::exception_ptr& fail
 
 void RolloverLogWriterImpl::PutWaiting(std::exception_ptr& failure) {
    while (!_waiting.empty()) {
+      _waitingChanges = true;
       std::string_view text = _waiting.front();
       Put(text, failure);
       _waitingSize -= _waiting.front().size() - text.size();
-      if (!text.empty()) {
+      const bool isDone = text.empty();
+      if (isDone) {
+         _waiting.pop_front();
+      } else {
          _waiting.front() = std::string(text);
+      }
+      _waitingChanges = false;
+      if (!isDone) {
          return;
       }
-      _waiting.pop_front();
    }
    _waitingIsFull = false;
+}
+
+// Another thread may have stopped anywhere in here. To change files could take for ever.
+void RolloverLogWriterImpl::WriteInPanic(const char* data, int32_t length) {
+   auto* const file = dynamic_cast<RolledFileWriter*>(_writer.Get());
+   if (!file) {
+      _writer->Write(data, length);
+      return;
+   }
+   while (!_waitingChanges && _toldInPanic < _waiting.size()) {
+      const std::string& text = _waiting[_toldInPanic];
+      if (!file->WriteInPanic(text.data(), static_cast<int32_t>(text.size()))) {
+         break;
+      }
+      ++_toldInPanic;
+   }
+   file->WriteInPanic(data, length);
 }
 
 void RolloverLogWriterImpl::Write(const char* data, int32_t length) {
@@ -145,8 +168,7 @@ void RolloverLogWriterImpl::Write(const char* data, int32_t length) {
       return;
    }
    if (Platform::IsPanicking()) [[unlikely]] {
-      // Another thread may have stopped anywhere in here. To change files could take for ever.
-      _writer->Write(data, length);
+      WriteInPanic(data, length);
       return;
    }
    std::exception_ptr failure;
@@ -159,7 +181,9 @@ void RolloverLogWriterImpl::Write(const char* data, int32_t length) {
    }
    if (!text.empty() && !_waitingIsFull) {
       _waitingIsFull = _waitingSize + text.size() > kMaxWaitingSize;
+      _waitingChanges = true;
       _waiting.emplace_back(_waitingIsFull ? kGap : text);
+      _waitingChanges = false;
       _waitingSize += _waiting.back().size();
    }
    if (failure) {

@@ -14,8 +14,8 @@ namespace Tarvex::System {
 // parted between two. When the next file cannot be made, writing goes on in the old one, and the
 // roll is tried again soon. When somebody has removed the current file or moved it away, the next
 // one is begun within a second. What a full disk does not take, or a missing folder, waits in
-// memory, up to 4 MB, for the next write. In a panicking process all goes into the current file.
-// One thread at a time.
+// memory, up to 4 MB, for the next write. In a panicking process all goes into the current file,
+// what waits first. One thread at a time.
 class RolloverLogWriterImpl : public ObjectImpl, public virtual Writer {
 public:
    // Begins a new file at once.
@@ -35,6 +35,7 @@ private:
    // Cuts off the text what has been written of it.
    void Put(std::string_view& text, std::exception_ptr& failure);
    void PutWaiting(std::exception_ptr& failure);
+   void WriteInPanic(const char* data, int32_t length);
 
    int64_t _remaining;  // of the current file; the header and the end mark do not count
    const int64_t _maxFileSize;
@@ -45,6 +46,8 @@ private:
    int64_t _nextCheck = 0;
    bool _isGone = false;  // the current file
    std::deque<std::string> _waiting;
+   bool _waitingChanges = false;  // a thread is at it, or has stopped there in a panic
+   size_t _toldInPanic = 0;       // of those that wait
    size_t _waitingSize = 0;
    bool _waitingIsFull = false;  // what has come since is lost
 };

@@ -21,6 +21,7 @@
 
 #include "tarvex/platform/core_image.h"
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/lost_file.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/platform/time_limit.h"
 
@@ -363,11 +364,7 @@ int32_t CreateNumberedFile(const char* directory, const char* prefix, const char
       Fail(kErrorFilenameTooLong);
       return -1;
    }
-   for (char* slash = strchr(path + 1, '/'); slash; slash = strchr(slash + 1, '/')) {
-      *slash = 0;
-      mkdir(path, 0755);  // a failure shows when the file is created
-      *slash = '/';
-   }
+   MakeParentFolders(path);
 
    const std::string_view start = prefix, end = extension;
    // 0 for other files.
