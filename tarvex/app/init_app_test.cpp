@@ -1,6 +1,9 @@
 #include "tarvex/app/init_app.h"
 
+#include <sys/resource.h>
+
 #include <atomic>
+#include <numeric>
 #include <thread>
 
 #include "tarvex/app/plugin.h"
@@ -418,6 +421,29 @@ TEST_F(AppTest, EndsInOrderAlthoughMainReturns) {
              3);
    EXPECT_EQ(CountOf(Log(), "Work is done"), 1);
    EXPECT_EQ(CountOf(Log(), "not using QuickExit()"), 0);
+}
+
+TEST_F(AppTest, GoesOnInTheNextFileWhenNoneMayGrowAsLongAsItIsToBe) {
+   const std::string config = ConfigFile("",
+                                         "<outputToConsole>false</outputToConsole>"
+                                         "<compressOnRoll>false</compressOnRoll>");
+   EXPECT_EQ(Run([&] {
+                const rlimit limit{100'000, 100'000};  // of 10 MB
+                setrlimit(RLIMIT_FSIZE, &limit);
+                InitApp(config);
+                for (int i = 0; i < 3000; ++i) {
+                   LogDefault(Logger::kInfo, "Line %1", i);
+                }
+                System::QuickExit(0);
+             }),
+             0);
+   std::string log;
+   for (int i = 1; i <= 9; ++i) {
+      log += Read("logs/server-" + std::to_string(i) + ".log");
+   }
+   std::vector<int> all(3000);
+   std::iota(all.begin(), all.end(), 0);
+   EXPECT_EQ(LineNumbers(log), all);
 }
 
 // What nobody reads must neither end the process nor keep it from going on.

@@ -10,6 +10,7 @@
 #include "tarvex/logging/line_format.h"
 #include "tarvex/logging/log_header.h"
 #include "tarvex/logging/rolled_file_writer.h"
+#include "tarvex/platform/error.h"
 #include "tarvex/platform/panic_state.h"
 #include "tarvex/system/clock.h"
 
@@ -120,6 +121,11 @@ void RolloverLogWriterImpl::Put(std::string_view& text, std::exception_ptr& fail
          _writer->Write(text.data(), static_cast<int32_t>(piece));
          _remaining -= static_cast<int64_t>(piece);
          text.remove_prefix(piece);
+      }
+   } catch (const SystemException& error) {
+      failure = std::current_exception();
+      if (error.ErrorId() == Platform::kErrorFileTooLarge && _remaining < _maxFileSize) {
+         _remaining = 0;  // the next file will take more
       }
    } catch (...) {
       failure = std::current_exception();

@@ -32,10 +32,12 @@ bool OpenClosedStreams() {
 
 void SecureStandardStreams() {
    OpenClosedStreams();
-   struct sigaction action {};
-   if (sigaction(SIGPIPE, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
-      action.sa_handler = SIG_IGN;
-      sigaction(SIGPIPE, &action, nullptr);
+   for (const int signal : {SIGPIPE, SIGXFSZ}) {
+      struct sigaction action {};
+      if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
+         action.sa_handler = SIG_IGN;
+         sigaction(signal, &action, nullptr);
+      }
    }
 }
 
