@@ -34,6 +34,21 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// No file of the process can grow while it lives.
+class FullDisk {
+public:
+   FullDisk() {
+      signal(SIGXFSZ, SIG_IGN);
+      getrlimit(RLIMIT_FSIZE, &_usual);
+      const rlimit none{0, _usual.rlim_max};
+      setrlimit(RLIMIT_FSIZE, &none);
+   }
+   ~FullDisk() { setrlimit(RLIMIT_FSIZE, &_usual); }
+
+private:
+   rlimit _usual;
+};
+
 class LogFilesTest : public testing::Test {
 protected:
    LogFilesTest() {
@@ -288,6 +303,19 @@ TEST_F(LogFilesTest, APanicDoesNotWaitForTheNextFile) {
    EXPECT_EQ(Text("app-1.log"), "one 6789\ntwo 6789\n");
 }
 
+TEST_F(LogFilesTest, ALogThatBeginsOnAFullDiskLosesNothing) {
+   const Ref<FileRollerImpl> roller = Roller(-1, 0);
+   Ref<Writer> log;
+   {
+      const FullDisk disk;
+      log = new RolloverLogWriterImpl(1000, roller.Get());
+      EXPECT_THROW(log->Write("one\n", 4), SystemException);
+   }
+   log->Write("two\n", 4);
+   EXPECT_NE(Read("app-1.log").find(" Section for "), std::string::npos);
+   EXPECT_EQ(Text("app-1.log"), "one\ntwo\n");
+}
+
 TEST_F(LogFilesTest, APanicIsFoundWithTheLinesBeforeItWhateverBecameOfTheFile) {
    const fs::path folder = _folder / "logs";
    fs::create_directory(folder);
@@ -296,19 +324,10 @@ TEST_F(LogFilesTest, APanicIsFoundWithTheLinesBeforeItWhateverBecameOfTheFile) {
             const Ref<FileRoller> roller(
                   new FileRollerImpl(folder, "app", "-", ".log", "", -1, -1, 0));
             RolloverLogWriterImpl& writer = *new RolloverLogWriterImpl(1000, roller.Get());
-            signal(SIGXFSZ, SIG_IGN);
-            rlimit usual;
-            getrlimit(RLIMIT_FSIZE, &usual);
-            rlimit none = usual;
-            none.rlim_cur = 0;
-            setrlimit(RLIMIT_FSIZE, &none);
             for (const char* line : {"one\n", "two\n"}) {
-               try {
-                  writer.Write(line, 4);
-               } catch (const Exception&) {
-               }
+               const FullDisk disk;
+               EXPECT_THROW(writer.Write(line, 4), SystemException);
             }
-            setrlimit(RLIMIT_FSIZE, &usual);
             fs::remove_all(folder);
             MXUser_SetInPanic();
             writer.Write("panic\n", 6);
@@ -326,14 +345,10 @@ TEST_F(LogFilesTest, AnOrderlyEndWritesWhatTheDiskHadNoRoomFor) {
             GetSystemFactorySafe()->CreateRolloverLogWriter(_folder, "app", 1000, 2, false, file);
             Service::GetDefaultLoggerSafe()->GetLogOutput()->AddLogWriter(
                   "file", CreateLogWriter(file.Get(), Service::Logger::kTrivia).Get());
-            signal(SIGXFSZ, SIG_IGN);
-            rlimit usual;
-            getrlimit(RLIMIT_FSIZE, &usual);
-            rlimit none = usual;
-            none.rlim_cur = 0;
-            setrlimit(RLIMIT_FSIZE, &none);
-            Service::LogDefault(Service::Logger::kInfo, "refused");
-            setrlimit(RLIMIT_FSIZE, &usual);
+            {
+               const FullDisk disk;
+               Service::LogDefault(Service::Logger::kInfo, "refused");
+            }
             QuickExit(0);
          },
          testing::ExitedWithCode(0), "");

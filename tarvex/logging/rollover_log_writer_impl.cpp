@@ -37,11 +37,15 @@ std::string Describe(const std::exception_ptr& failure) {
    }
 }
 
-// In one piece, so that a full disk leaves nothing of it.
-void WriteHeader(Writer* writer) {
+std::string MakeHeader() {
    const Ref<StringWriter> header = CreateStringWriter();
    Service::WriteLogHeader(header.Get());
-   writer->Write(header->GetString().data(), header->GetLength());
+   return header->GetString();
+}
+
+// In one piece, so that a full disk leaves nothing of it.
+void WriteWhole(Writer* writer, const std::string& text) {
+   writer->Write(text.data(), static_cast<int32_t>(text.size()));
 }
 
 }  // namespace
@@ -49,14 +53,21 @@ void WriteHeader(Writer* writer) {
 RolloverLogWriterImpl::RolloverLogWriterImpl(int64_t maxFileSize, FileRoller* roller)
       : _remaining(maxFileSize), _maxFileSize(maxFileSize), _roller(roller) {
    _roller->RollWriter(_writer);
-   WriteHeader(_writer.Get());
+   const std::string header = MakeHeader();
+   try {
+      WriteWhole(_writer.Get(), header);
+   } catch (const SystemException& error) {
+      // A disk that is full now will have room again, long before the process ends.
+      Service::LogDefault(Service::Logger::kWarning, "The log files take nothing yet: %1", &error);
+      KeepWaiting(header);
+   }
 }
 
 void RolloverLogWriterImpl::RollToNextFile() {
    if (!_next) {
       _roller->RollWriter(_next);
    }
-   WriteHeader(_next.Get());
+   WriteWhole(_next.Get(), MakeHeader());
    const Ref<Writer> old = std::exchange(_writer, std::move(_next));
    _remaining = _maxFileSize;
    // The old file is finished; what goes wrong there is no reason to write into it again.
@@ -108,6 +119,17 @@ bool RolloverLogWriterImpl::EnsureFileIsThere(std::exception_ptr& failure) {
       _isGone = false;
    }
    return !_isGone;
+}
+
+void RolloverLogWriterImpl::KeepWaiting(std::string_view text) {
+   if (_waitingIsFull) {
+      return;
+   }
+   _waitingIsFull = _waitingSize + text.size() > kMaxWaitingSize;
+   _waitingChanges = true;
+   _waiting.emplace_back(_waitingIsFull ? kGap : text);
+   _waitingChanges = false;
+   _waitingSize += _waiting.back().size();
 }
 
 void RolloverLogWriterImpl::Put(std::string_view& text, std::exception_ptr& failure) {
@@ -185,12 +207,8 @@ void RolloverLogWriterImpl::Write(const char* data, int32_t length) {
          Put(text, failure);
       }
    }
-   if (!text.empty() && !_waitingIsFull) {
-      _waitingIsFull = _waitingSize + text.size() > kMaxWaitingSize;
-      _waitingChanges = true;
-      _waiting.emplace_back(_waitingIsFull ? kGap : text);
-      _waitingChanges = false;
-      _waitingSize += _waiting.back().size();
+   if (!text.empty()) {
+      KeepWaiting(text);
    }
    if (failure) {
       std::rethrow_exception(failure);

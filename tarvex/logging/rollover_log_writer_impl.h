@@ -18,7 +18,7 @@ namespace Tarvex::System {
 // what waits first. One thread at a time.
 class RolloverLogWriterImpl : public ObjectImpl, public virtual Writer {
 public:
-   // Begins a new file at once.
+   // Begins a new file at once, also on a full disk. Throws when it cannot be made.
    RolloverLogWriterImpl(int64_t maxFileSize, FileRoller* roller);
 
    // Throws what made a roll or a write fail. The text is not lost by that.
@@ -35,6 +35,7 @@ private:
    // Cuts off the text what has been written of it.
    void Put(std::string_view& text, std::exception_ptr& failure);
    void PutWaiting(std::exception_ptr& failure);
+   void KeepWaiting(std::string_view text);
    void WriteInPanic(const char* data, int32_t length);
 
    int64_t _remaining;  // of the current file; the header and the end mark do not count
