@@ -61,10 +61,11 @@ public:
    virtual void SetExitCode(int32_t code) = 0;
    virtual int32_t GetExitCode() = 0;
    virtual void StopThreadPool() = 0;
-   // Stops the plugins and the thread pool and ends the process with the exit code. Plugins are
-   // waited for without limit, so no thread that one of them waits for may call it; nor may a
-   // signal handler (examples/demo waits for its signals instead). While it runs, other calls wait
-   // for the end on the main thread and return at once on others.
+   // Stops the plugins and the thread pool and ends the process with the exit code. Tasks that run
+   // are waited for, timers and answers that are still being sent are not. Plugins are waited for
+   // without limit, so no thread that one of them waits for may call it; nor may a signal handler
+   // (examples/demo waits for its signals instead). While it runs, other calls wait for the end on
+   // the main thread and return at once on others.
    virtual void Shutdown() = 0;
    virtual const AppInfo& GetAppInfo() = 0;
 };

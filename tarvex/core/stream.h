@@ -83,7 +83,7 @@ public:
    virtual void Accept(Ref<Stream>& out) = 0;
    virtual void AsyncAccept(const AcceptCallback& callback) = 0;
    // `accepted` runs when the accept has completed, so that the next one can start; `ready` when
-   // the stream can be used.
+   // the stream can be used. Both run once, also on a failure.
    virtual void AsyncAccept(const Functor<void, ServerSocket*, Exception*>& accepted,
                             const Functor<void, Stream*, Exception*>& ready) = 0;
    virtual void Close() = 0;
@@ -91,7 +91,10 @@ public:
 
 class TARVEX_API TCPServerSocket : public virtual ServerSocket {
 public:
+   // Listens from now on; an empty address stands for all. ResourceInUseException, whose text only
+   // names the socket, when somebody else has the port.
    virtual void Bind(const std::string& address, int32_t port) = 0;
+   // What Bind was asked for: port 0 stays 0.
    virtual void GetBindingInfo(Ref<TCPBindingInfo>& out) = 0;
    virtual void SetReceiveBufferSize(int32_t size) = 0;
    virtual void SetSendBufferSize(int32_t size) = 0;

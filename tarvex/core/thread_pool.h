@@ -42,6 +42,7 @@ public:
    // Takes the exception over (null for success) and calls back with it on the I/O queue.
    virtual void PostCompletion(Exception* exception, int32_t count,
                                const Functor<void, Exception*, int32_t>& callback) = 0;
+   // As WorkQueue::ScheduleAfter: the delay is in microseconds.
    virtual void ScheduleLongTaskAfter(const Functor<void, ScheduledItem*>& callback, int64_t delay,
                                       Ref<ScheduledItem>& out) = 0;
    virtual void ScheduleIoAfter(const Functor<void, ScheduledItem*>& callback, int64_t delay,

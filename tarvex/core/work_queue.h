@@ -24,6 +24,10 @@ public:
 // A named stream of work with a priority. Any thread may post. An item runs once, on a pool thread,
 // with the "opId" log context of the thread that posted it. A serial queue runs its items one at a
 // time, in order. Nothing else limits how many items of one queue run at the same time.
+//
+// An exception that leaves an item ends the process with a core dump, unless the setting
+// "tarvex/threadPool/catchWorkItemExceptions" has it logged. Nearly all callbacks of the library
+// are such items.
 class TARVEX_API WorkQueue : public virtual Object, public virtual PerfCounter::LwStatsProvider {
 public:
    virtual std::string GetName() = 0;

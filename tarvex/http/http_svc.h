@@ -17,7 +17,8 @@ namespace Tarvex::Http {
 class TARVEX_API HttpSvc : public virtual Object {
 public:
    virtual void Start() = 0;
-   // Closes the socket, for good. Requests that are being answered are finished.
+   // Closes the socket, for good, and returns at once. Requests that are being answered are
+   // finished, if the process lives that long: App::Shutdown does not wait for them.
    virtual void Stop() = 0;
    // For all paths that no other handler serves. AlreadyInitializedException once it is started.
    virtual void SetDefaultRequestHandler(RequestHandler* handler) = 0;

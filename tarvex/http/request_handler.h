@@ -14,7 +14,9 @@ namespace Tarvex::Http {
 using UrlHandler = std::function<void(Request*, Response*)>;
 
 // Serves the requests below a path. Called on pool threads, many at once. A handler may keep both
-// objects and answer later, from any thread.
+// objects and answer later, from any thread. An exception that it throws is logged as an
+// "Ill-formed header", and the client's connection closes without an answer; one that leaves a
+// later callback ends the process (WorkQueue).
 class TARVEX_API RequestHandler : public virtual Object {
 public:
    virtual void HandleDelete(Request* request, Response* response) = 0;
@@ -23,7 +25,8 @@ public:
    virtual void HandleGet(Request* request, Response* response) = 0;
    virtual void HandlePut(Request* request, Response* response) = 0;
 
-   // Functions for single paths below the handler's own. A path that has one keeps it.
+   // Functions for single paths below the handler's own. A path that has one keeps it. The server
+   // calls none of these: a handler without such functions leaves them empty.
    virtual void AddUrlHandler(const std::string& path, const UrlHandler& handler) = 0;
    virtual void RemoveUrlHandler(const std::string& path) = 0;
    virtual bool FindUrlHandler(const std::string& target, UrlHandler& out) = 0;

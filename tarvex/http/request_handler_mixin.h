@@ -13,7 +13,8 @@ TARVEX_API void UnimplementedRequestHandler(Request* request, Response* response
                                             const std::string& method, Service::Logger* logger,
                                             bool bodyDone);
 
-// The base of handlers that serve some methods only: refuses all.
+// The base of handlers that serve some methods only: refuses all. HandleHead may call HandleGet, of
+// whose answer the client gets the head alone.
 class TARVEX_API RequestHandlerMixin : public virtual RequestHandler {
 public:
    void HandleDelete(Request* request, Response* response) override;

@@ -20,7 +20,8 @@ enum ResolveSessionStatus : int32_t {
 
 // Finds the session of a request, or makes a new one, and attaches it to the response, which holds
 // a lease on it. Once somebody logs in (Session::SetAuthData), and each time again, the response
-// gets a cookie of the given name with a new value; before that the client gets none.
+// gets a cookie of the given name with a new value; before that the client gets none. Clients send
+// it over TLS only, unless the setting "tarvex/http/secureSessionCookie" is false.
 TARVEX_API ResolveSessionStatus ResolveSession(Request* request, const std::string& cookieName,
                                                Response* response, Ref<Session>& out);
 

@@ -10,7 +10,8 @@
 
 namespace Tarvex::Http {
 
-// Sends requests to one server. Any thread may call, and any number of requests may be under way.
+// Sends requests to one server. Any thread may call, and any number of requests may be under way:
+// those for which the pool has no connection (20 to a server, unless set otherwise) wait for one.
 //
 // A request is sent once more when its connection fails before the first write has completed, and
 // never after that. There is no limit to the time that a server takes to begin its answer but that

@@ -11,7 +11,7 @@
 namespace Tarvex::System {
 
 struct SysCommandSpec {
-   std::string command;            // the program's path
+   std::string command;            // the program's path; PATH is not searched
    std::vector<std::string> args;  // without the program
    std::vector<std::string> env;   // "NAME=value"; empty: this process's own
    std::string workingDir;
@@ -42,7 +42,8 @@ public:
    virtual std::string GetWorkingDir() = 0;
 
    // Starts the program and returns. Somebody has to read its output, or it stops when the pipe is
-   // full.
+   // full. When the system refuses the start, for a missing working directory say, this object
+   // cannot be used any more.
    virtual bool Invoke(bool mergeStderr) = 0;
    // Microseconds, -1 for no limit. False when the time has passed; the program goes on.
    virtual bool WaitForExit(int64_t timeout) = 0;

@@ -171,7 +171,12 @@ void SysCommandWin32::CreateChild(const std::string& program, bool mergeStderr) 
    request.error = error ? error->writeHandle.Get() : request.output;
    _child = Platform::ChildProcess::Start(std::move(request));
    if (!_child) {
-      throw SystemException(Platform::GetLastError(), "CreateProcessW");
+      const int32_t code = Platform::GetLastError();
+      if (!_workingDir.empty()) {
+         LogTo(_logger.Get(), Logger::kError, "Cannot start %1 in the folder %2", _command,
+               _workingDir);
+      }
+      throw SystemException(code, "CreateProcessW");
    }
    const Platform::MutexLock lock(_streamMutex);
    _pipes.input.descriptor = std::move(input.writeHandle);

@@ -62,7 +62,8 @@ public:
 // later, from any thread.
 class TARVEX_API SoapDispatcher : public virtual Object {
 public:
-   // Called on pool threads, many at once.
+   // Called on pool threads, many at once. What it throws is logged, and the client's connection
+   // closes without an answer.
    virtual void Dispatch(SoapRequest* request, Reply* reply, Session* session) = 0;
 };
 
@@ -88,9 +89,10 @@ TARVEX_API void ParseSoapBody(Service::Logger* logger, Reader* reader, Ref<Xml::
 
 // Answers the requests of an HTTP service that has not been started, but for paths with handlers of
 // their own, and starts and stops it. The client of a POST gets a session, with a cookie once it
-// has logged in (Session::SetAuthData). GET gives the files below `wsdlRoot` as XML, "x.wsdl" also
-// by "x?wsdl". A stopped service stays so. Settings are in "tarvex/soap" of the application's
-// configuration: "sessionTimeout" (minutes), "maxSessionCount", "csrfTokenHeaderName".
+// has logged in, as Http::ResolveSession says. GET gives the files below `wsdlRoot` as XML,
+// "x.wsdl" also by "x?wsdl". A stopped service stays so. Settings are in "tarvex/soap" of the
+// application's configuration: "sessionTimeout" (minutes), "maxSessionCount",
+// "csrfTokenHeaderName". The logger must not be null.
 TARVEX_API void CreateSoapSvcOnHttp(Service::Logger* logger, Http::HttpSvc* httpSvc,
                                     Ref<SoapSvc>& out);
 // NotFoundException when the root is no directory.
