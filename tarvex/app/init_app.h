@@ -4,9 +4,9 @@
 
 #include "tarvex/core/app.h"
 
-// The start of a process's application. Only once in a process: a second call throws
-// AlreadyInitializedException, also after a first that failed. The thread that calls becomes a
-// thread of the pool.
+// The start of a process's application, which sockets, clients and timers need. Only once in a
+// process: a second call throws AlreadyInitializedException, also after a first that failed. The
+// thread that calls becomes a thread of the pool.
 namespace Tarvex::Service {
 
 // Without settings and plugins.

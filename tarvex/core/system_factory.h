@@ -30,6 +30,8 @@ class TARVEX_API SystemFactory {
 public:
    SystemFactory(const SystemFactory&) = default;
 
+   // Without a queue, only threads of the pool can make sockets: WrongThreadException on others,
+   // unless they have called ThreadPool::EnlistThread.
    virtual void CreateTCPClientSocket(WorkQueue* queue, Ref<TCPClientSocket>& out);
    virtual void CreateTCPClientSocket(Ref<TCPClientSocket>& out);
    virtual void CreateTCPServerSocket(Ref<TCPServerSocket>& out);

@@ -10,7 +10,8 @@ namespace Tarvex::Http {
 
 // A handler that serves the files of a directory to GET and HEAD; a folder by its "index.html". The
 // MIME types, by extension in lower case, add to the usual ones or replace them. Functions for
-// single paths (AddUrlHandler) come before files; only paths in lower case are found.
+// single paths (AddUrlHandler) come before files and get GET and HEAD, too; only paths in lower
+// case are found.
 //
 // Links are followed: what is linked into the directory is served.
 TARVEX_API void CreateHTTPDocRequestHandler(const std::string& directory,

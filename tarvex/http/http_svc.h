@@ -23,8 +23,8 @@ public:
    // For all paths that no other handler serves. AlreadyInitializedException once it is started.
    virtual void SetDefaultRequestHandler(RequestHandler* handler) = 0;
    virtual RequestHandler* GetDefaultRequestHandler() = 0;
-   // Serves the path and what lies below it: /sdk also /sdk/x and /sdk?y, never /sdkx. "/" is only
-   // itself.
+   // Serves the path and what lies below it: /sdk also /sdk/x and /sdk?y, never /sdkx. A path that
+   // ends with "/" is only itself, and one that does not begin with "/" is never asked for.
    virtual void SetRequestHandler(const std::string& path, RequestHandler* handler) = 0;
    virtual int64_t GetReadTimeout() = 0;
    virtual int64_t GetWriteTimeout() = 0;
