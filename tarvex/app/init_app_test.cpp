@@ -352,8 +352,20 @@ TEST_F(AppTest, DestroysNothingWhenThreadsExitAtOnce) {
    }
 }
 
-// A sanitizer's own allocator may leave its lock taken in the child.
+// A sanitizer's own allocator may leave its lock taken in the child, and it reports faults itself.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+TEST_F(AppTest, ACrashStaysOneWhenTheExitHandlerExits) {
+   const std::string config = ConfigFile("", "<outputToConsole>false</outputToConsole>");
+   for (int round = 0; round < 8; ++round) {
+      EXPECT_EQ(Run([&] {
+                   InitApp(config);
+                   System::SetExitHandler([] { exit(6); });
+                   raise(SIGSEGV);
+                }),
+                255);
+   }
+}
 
 TEST_F(AppTest, AForkedChildEndsWithItsOwnCode) {
    const std::string config = ConfigFile("", "<outputToConsole>false</outputToConsole>");

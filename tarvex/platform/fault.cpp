@@ -281,8 +281,10 @@ public:
       if (_memory != MAP_FAILED) {
          stack_t none{};
          none.ss_flags = SS_DISABLE;
-         sigaltstack(&none, nullptr);
-         munmap(_memory, kSize);
+         // Refused to a thread that stands on it: a fault was handled by calling exit.
+         if (sigaltstack(&none, nullptr) == 0) {
+            munmap(_memory, kSize);
+         }
       }
    }
 
