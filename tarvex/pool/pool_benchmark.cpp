@@ -201,6 +201,8 @@ void MeasureBehind(benchmark::State& state, int waiting) {
             ++done;
          });
       }
+      // So that the worker has slept for long in either case, and wakes as late.
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
       std::atomic<bool> ran{false};
       const auto posted = Clock::now();
       Clock::time_point began;
