@@ -403,6 +403,8 @@ TEST_F(TcpStreamTest, AServerTakesOneAcceptAtATimeAndKeepsTheOtherCallers) {
    EXPECT_EQ(accept.get(), kCanceled);
 }
 
+#if !defined(__SANITIZE_ADDRESS__)  // it needs descriptors itself, to look at memory
+
 TEST_F(TcpStreamTest, CallersWaitWhenThereAreNoDescriptorsForThem) {
    Listen();
    _client->Connect("127.0.0.1", _port);
@@ -419,6 +421,8 @@ TEST_F(TcpStreamTest, CallersWaitWhenThereAreNoDescriptorsForThem) {
    _client->Write("hello", 5);
    EXPECT_EQ(_accepted->Read(_buffer, sizeof _buffer), 5);
 }
+
+#endif
 
 TEST_F(TcpStreamTest, KeepAliveReachesTheSocket) {
    Service::GetServerKeepAliveSettings() = {true, 30'000'000, 1, 4};
