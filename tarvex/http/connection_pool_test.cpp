@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <latch>
 
 #include "tarvex/counter/stats_builder.h"
@@ -33,7 +34,7 @@ public:
    }
 
    System::ReadCallback waiting;
-   bool isClosed = false;
+   std::atomic<bool> isClosed{false};
 };
 
 class ForeignSpec : public WeakLinkableImpl<ObjectImpl>, public virtual CustomConnectionSpec {
@@ -121,7 +122,8 @@ TEST_F(ConnectionPoolTest, WaitsForTheEndOfAForeignConnectionFromTheFirstMoment)
    EXPECT_EQ(Count("CurrentSize"), 1);
    ASSERT_TRUE(spec->stream->waiting);
    std::exchange(spec->stream->waiting, nullptr)(spec->stream.Get(), nullptr, 0);
-   EXPECT_TRUE(spec->stream->isClosed);
+   // Another thread may be the last to let go of it.
+   EXPECT_TRUE(WaitUntil([&] { return spec->stream->isClosed.load(); }));
    EXPECT_EQ(Count("CurrentSize"), 0);
 }
 

@@ -227,7 +227,7 @@ TEST_F(SysCommandTest, LeavesNothingBehind) {
    AsyncInvoke(-1).wait();  // starts what the pool starts once
    _command.Reset();
    const size_t descriptors = CountDescriptors();
-   const int children = CountChildren();
+   EXPECT_TRUE(WaitUntil([] { return CountChildren() == 0; }));
    for (int i = 0; i < 100; ++i) {
       GetSystemFactorySafe()->CreateSysCommand(_command);
       SetScript(i % 4 == 0 ? "sleep 0.01" : "exit 0");
@@ -247,7 +247,7 @@ TEST_F(SysCommandTest, LeavesNothingBehind) {
       }
    }
    _command.Reset();
-   EXPECT_TRUE(WaitUntil([&] { return CountChildren() == children; })) << CountChildren();
+   EXPECT_TRUE(WaitUntil([] { return CountChildren() == 0; })) << CountChildren();
    EXPECT_TRUE(WaitUntil([&] { return CountDescriptors() <= descriptors; })) << CountDescriptors();
 }
 
