@@ -11,8 +11,7 @@
 //    pipe     NAME                            behind a named pipe, or a socket's "/path"
 //    redirect http[s]://HOST[:PORT]           with the action Redirect
 //    tunnel   HOST:PORT                       bytes both ways, for CONNECT and any other request
-//    ticket   TEMPLATE                        a tunnel to the pipe named so, with the ticket for
-//    "%1"
+//    ticket   TEMPLATE                        a tunnel to the pipe named so, the ticket for "%1"
 //
 // ACTION is Allow, Reject, Redirect (to https, but for "redirect") or RequestCertificate.
 

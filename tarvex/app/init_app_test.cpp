@@ -330,9 +330,8 @@ TEST_F(AppTest, EndsWithTheCodeOfItsPolicy) {
    }
 }
 
-// A sanitizer's own allocator may leave its lock taken in the child, and it reports faults itself.
-// Its functions for the exit make the C library's list of them so long that threads may free a part
-// of it twice.
+// A sanitizer's own allocator may leave its lock taken in the child, and it reports faults itself,
+// among them one of the C library when threads exit at once.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 TEST_F(AppTest, DestroysNothingWhenThreadsExitAtOnce) {

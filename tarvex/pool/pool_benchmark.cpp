@@ -91,6 +91,20 @@ void SerialBaseline(benchmark::State& state) {
    PostFrom(state, 1, [&strand](auto work) { boost::asio::post(strand, work); });
 }
 
+// How long an item of the queue waits until it runs, in seconds.
+double PostAndWait(WorkQueue* queue) {
+   std::atomic<bool> ran{false};
+   const auto posted = Clock::now();
+   Clock::time_point began;
+   queue->Post([&] {
+      began = Clock::now();
+      ran = true;
+      ran.notify_one();
+   });
+   ran.wait(false);
+   return std::chrono::duration<double>(began - posted).count();
+}
+
 // The 99th percentile of what an urgent item waits, as a rate.
 void MeasureUrgent(benchmark::State& state, bool fullPool) {
    ThreadPool* pool = EightWorkers();
@@ -114,16 +128,7 @@ void MeasureUrgent(benchmark::State& state, bool fullPool) {
    std::vector<double> waits;
    for (auto _ : state) {
       std::this_thread::sleep_for(std::chrono::microseconds(500));
-      std::atomic<bool> ran{false};
-      const auto posted = Clock::now();
-      Clock::time_point began;
-      urgent->Post([&] {
-         began = Clock::now();
-         ran = true;
-         ran.notify_one();
-      });
-      ran.wait(false);
-      waits.push_back(std::chrono::duration<double>(began - posted).count());
+      waits.push_back(PostAndWait(urgent.Get()));
    }
    stop = true;
    while (computing > 0) {
@@ -203,16 +208,7 @@ void MeasureBehind(benchmark::State& state, int waiting) {
       }
       // So that the worker has slept for long in either case, and wakes as late.
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
-      std::atomic<bool> ran{false};
-      const auto posted = Clock::now();
-      Clock::time_point began;
-      urgent->Post([&] {
-         began = Clock::now();
-         ran = true;
-         ran.notify_one();
-      });
-      ran.wait(false);
-      waits.push_back(std::chrono::duration<double>(began - posted).count());
+      waits.push_back(PostAndWait(urgent.Get()));
       stop = true;
       stop.notify_all();
       WaitFor(done, waiting);

@@ -32,15 +32,12 @@ using StoreHandle = std::unique_ptr<X509_STORE, CryptoReleaser<X509_STORE_free>>
 // would wait until all who want to connect have had their turn.
 Ref<System::WorkQueue> GetHandshakeQueue(System::ThreadPool* pool) {
    constexpr char kName[] = "tarvexTlsHandshakeQueue";
+   static Platform::Mutex mutex;
+   const Platform::MutexLock lock(mutex);
    Ref<System::WorkQueue> queue;
    pool->GetWorkQueue(kName, queue);
    if (!queue) {
-      static Platform::Mutex mutex;
-      const Platform::MutexLock lock(mutex);
-      pool->GetWorkQueue(kName, queue);
-      if (!queue) {
-         pool->CreateFairWorkQueue({kName, 8, "", 1}, queue);
-      }
+      pool->CreateFairWorkQueue({kName, 8, "", 1}, queue);
    }
    return queue;
 }
