@@ -261,15 +261,17 @@ auto Deliver(StreamIoObject::TransferCompletion completion) {
 
 void SslStreamObject::AsyncHandshake(bool asServer, WaitCompletion completion) {
    UseSslHandle([&](SSL*) TARVEX_REQUIRES(_mutex) { _engine.Start(asServer); });
-   const auto step = [](TlsEngine& engine) { return engine.Handshake(); };
    auto deliver = [completion = std::move(completion)](const TlsProgress& progress) mutable {
       completion(progress.error);
    };
    if (asServer) {
-      Run(AfterInput(step), std::move(deliver));  // it has nothing to do before it is greeted
+      Run(AfterInput([](TlsEngine& engine) { return engine.Handshake(); }), std::move(deliver));
    } else {
-      // Under load the answer may be there before the greeting's sender is back.
-      RunOnWorker(step, std::move(deliver));
+      Run(
+            [isFirst = true](TlsEngine& engine) mutable {
+               return std::exchange(isFirst, false) ? engine.Greet() : engine.Handshake();
+            },
+            std::move(deliver));
    }
 }
 

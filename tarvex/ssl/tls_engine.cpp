@@ -86,7 +86,7 @@ TlsEngine::TlsEngine(System::StreamIoObject* transport, SSL_CTX* context)
 }
 
 int TlsEngine::Receive(char* buffer, int size) {
-   if (_unsent.size() > kMostUnsent) {
+   if (_isGreeting || _unsent.size() > kMostUnsent) {
       return -1;
    }
    error_code error;
@@ -166,6 +166,13 @@ TlsProgress TlsEngine::Handshake() {
    const CryptoErrorScope errors;
    const int result = SSL_do_handshake(Get());
    return result == 1 ? TlsProgress() : GetStop(result);
+}
+
+TlsProgress TlsEngine::Greet() {
+   _isGreeting = true;
+   const TlsProgress progress = Handshake();
+   _isGreeting = false;
+   return progress;
 }
 
 TlsProgress TlsEngine::RequestHandshake() {

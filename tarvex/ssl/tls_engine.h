@@ -40,6 +40,9 @@ public:
    // Comes before everything below.
    void Start(bool asServer);
    TlsProgress Handshake();
+   // The client's first step, which says hello and leaves the answer for the next. It computes with
+   // no keys.
+   TlsProgress Greet();
    // Asks the client of an established connection for a new handshake, which later calls carry.
    TlsProgress RequestHandshake();
    // From the start of the first handshake to its end, and from a request on.
@@ -79,6 +82,7 @@ private:
    // Bytes of the writer that have been encrypted but not reported, since _unsent holds their end.
    size_t _unreported = 0;
    bool _tookInput = false;
+   bool _isGreeting = false;
    boost::system::error_code _receiveError;
    boost::system::error_code _sendError;
    boost::system::error_code _end;
