@@ -101,6 +101,7 @@ SSLContextSettings ReadContextSettings(Service::Config::View* view, const char* 
 SSLContextImpl::SSLContextImpl(Crypto::KeyStore* keyStore, bool requestClientCertificate,
                                const ContextSettings& settings)
       : _context(std::make_shared<boost::asio::ssl::context>(boost::asio::ssl::context::tls)),
+        _settings(settings.tls),
         _requestClientCertificate(requestClientCertificate),
         _keyStore(keyStore) {
    SSLApplySettings(_context->native_handle(), settings.tls);
@@ -108,24 +109,22 @@ SSLContextImpl::SSLContextImpl(Crypto::KeyStore* keyStore, bool requestClientCer
    if (settings.checkCrl) {
       EnableCRLCheck();
    }
-   LoadKeyStore();
+   UseIdentity(_context->native_handle());
+   AddTrustedCertificates();
 }
 
-void SSLContextImpl::LoadKeyStore() {
+void SSLContextImpl::UseIdentity(SSL_CTX* context) {
    const CryptoErrorScope errors;
-   SSL_CTX* const context = _context->native_handle();
    if (const Crypto::Certificate* certificate = _keyStore->GetCertificate()) {
-      UseCertificateChain(*certificate);
+      UseCertificateChain(context, *certificate);
    }
    if (const Crypto::PrivateKey* key = _keyStore->GetPrivateKey()) {
       Check(SSL_CTX_use_PrivateKey(context, Parse(*key).get()) == 1);
       Check(SSL_CTX_check_private_key(context) == 1);
    }
-   AddTrustedCertificates();
 }
 
-void SSLContextImpl::UseCertificateChain(const Crypto::Certificate& certificate) {
-   SSL_CTX* const context = _context->native_handle();
+void SSLContextImpl::UseCertificateChain(SSL_CTX* context, const Crypto::Certificate& certificate) {
    Check(SSL_CTX_use_certificate(context, Parse(certificate).get()) == 1);
    const Crypto::Certificate* next = certificate.GetNext();
    for (; next; next = next->GetNext()) {
@@ -136,6 +135,7 @@ void SSLContextImpl::UseCertificateChain(const Crypto::Certificate& certificate)
 }
 
 void SSLContextImpl::AddTrustedCertificates() {
+   const CryptoErrorScope errors;
    X509_STORE* const store = SSL_CTX_get_cert_store(_context->native_handle());
    for (const Ref<Crypto::Certificate>& head : _keyStore->GetTrustedCertificates()) {
       for (const Crypto::Certificate* next = head.Get(); next; next = next->GetNext()) {
@@ -167,6 +167,29 @@ void SSLContextImpl::EnableCRLCheck() {
                         X509_V_FLAG_CRL_CHECK | X509_V_FLAG_CRL_CHECK_ALL);
 }
 
+void SSLContextImpl::MakeTwin(Twin& twin, OSSL_LIB_CTX* library) {
+   const CryptoErrorScope errors;
+   twin.context.reset(SSL_CTX_new_ex(library, nullptr, TLS_method()));
+   Check(twin.context != nullptr);
+   SSLApplySettings(twin.context.get(), _settings);
+   UseIdentity(twin.context.get());
+   SSL_CTX_set1_cert_store(twin.context.get(), SSL_CTX_get_cert_store(_context->native_handle()));
+}
+
+SSL_CTX* SSLContextImpl::GetContextForConnection() {
+   // One handshake alone is held up by nobody.
+   if (!_mayChange && SSLStreamAsio::IsAnyInHandshake()) {
+      static std::atomic<size_t> last;
+      const size_t index = ++last % kSSLLibraryContexts;
+      if (OSSL_LIB_CTX* const library = SSLGetLibraryContext(index)) {
+         Twin& twin = _twins[index];
+         std::call_once(twin.made, [&] { MakeTwin(twin, library); });
+         return twin.context.get();
+      }
+   }
+   return _context->native_handle();
+}
+
 void SSLContextImpl::CreateSSLStream(System::Stream* stream, Ref<SSLStream>& out) {
    if (!stream) {
       throw InvalidArgumentException();
@@ -175,7 +198,7 @@ void SSLContextImpl::CreateSSLStream(System::Stream* stream, Ref<SSLStream>& out
    if (!transport) {
       ThrowTypeMismatchException(typeid(System::GenericStream), typeid(*stream));
    }
-   out = MakeRef<SSLStreamAsio>(_context->native_handle(), *transport, _requestClientCertificate);
+   out = MakeRef<SSLStreamAsio>(GetContextForConnection(), *transport, _requestClientCertificate);
 }
 
 void SSLContextImpl::CreateSSLServerSocket(System::ServerSocket* socket,
@@ -233,7 +256,7 @@ void CreateSSLContext(Crypto::KeyStore* keyStore, bool requestClientCertificate,
 namespace Tarvex::Asio {
 
 std::shared_ptr<boost::asio::ssl::context> GetAsioSslContext(Ssl::SSLContext* context) {
-   const auto* own = dynamic_cast<const Ssl::SSLContextImpl*>(context);
+   auto* own = dynamic_cast<Ssl::SSLContextImpl*>(context);
    return own ? own->GetAsioContext() : nullptr;
 }
 

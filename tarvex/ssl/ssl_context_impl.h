@@ -1,10 +1,15 @@
 #pragma once
 
+#include <array>
+#include <atomic>
 #include <boost/asio/ssl/context.hpp>
+#include <mutex>
 
 #include "tarvex/core/config.h"
 #include "tarvex/core/lockable_impl.h"
 #include "tarvex/lib/ssl/context_settings.h"
+#include "tarvex/lib/ssl/crypto_objects.h"
+#include "tarvex/lib/ssl/library_contexts.h"
 #include "tarvex/ssl/ssl_context.h"
 
 namespace Tarvex::Ssl {
@@ -29,7 +34,11 @@ public:
    SSLContextImpl(Crypto::KeyStore* keyStore, bool requestClientCertificate,
                   const ContextSettings& settings);
 
-   const std::shared_ptr<boost::asio::ssl::context>& GetAsioContext() const { return _context; }
+   // The caller may change it, for every connection made from then on.
+   const std::shared_ptr<boost::asio::ssl::context>& GetAsioContext() {
+      _mayChange = true;
+      return _context;
+   }
 
    void CreateSSLStream(System::Stream* stream, Ref<SSLStream>& out) override;
    void CreateSSLServerSocket(System::ServerSocket* socket,
@@ -41,11 +50,22 @@ public:
    void EnableCRLCheck() override;
 
 private:
-   void LoadKeyStore();
-   void UseCertificateChain(const Crypto::Certificate& certificate);
+   // Does what _context does, in another context of the crypto library.
+   struct Twin {
+      std::once_flag made;
+      std::unique_ptr<SSL_CTX, CryptoReleaser<SSL_CTX_free>> context;
+   };
+
+   SSL_CTX* GetContextForConnection();
+   void MakeTwin(Twin& twin, OSSL_LIB_CTX* library);
+   void UseIdentity(SSL_CTX* context);
+   void UseCertificateChain(SSL_CTX* context, const Crypto::Certificate& certificate);
    void AddTrustedCertificates();
 
    const std::shared_ptr<boost::asio::ssl::context> _context;
+   std::atomic<bool> _mayChange{false};
+   std::array<Twin, kSSLLibraryContexts> _twins;
+   const SSLContextSettings _settings;
    const bool _requestClientCertificate;
    const Ref<Crypto::KeyStore> _keyStore;
 };

@@ -148,6 +148,7 @@ void SSLStreamAsio::StartHandshake(bool asServer, const HandshakeCallback& callb
       }
       return;
    }
+   ++_handshakes;
    // The caller's own time-out is for what it reads.
    const Timeout readTimeout = GetReadTimeout();
    SetReadTimeout(GetHandshakeTimeout().count(), Logger::kError, "SSL Async Handshake Timeout");
@@ -161,6 +162,7 @@ void SSLStreamAsio::StartHandshake(bool asServer, const HandshakeCallback& callb
 
 void SSLStreamAsio::HandshakeCompleted(const error_code& error, const Timeout& readTimeout,
                                        const HandshakeCallback& callback) {
+   --_handshakes;
    bool timedOut = false;
    {
       const System::Synchronized lock(this);

@@ -11,6 +11,8 @@ public:
    // Takes over what `stream` reads from and writes to, and its queues.
    SSLStreamAsio(SSL_CTX* context, System::GenericStream& stream, bool requestClientCertificate);
 
+   static bool IsAnyInHandshake() { return _handshakes.load(std::memory_order_relaxed) > 0; }
+
    void ClientHandshake(const std::string& peerName, const std::string& thumbprint) override;
    void ServerHandshake() override;
    void AsyncClientHandshake(const std::string& peerName, const std::string& thumbprint,
@@ -26,6 +28,8 @@ private:
    void HandshakeCompleted(const error_code& error, const Timeout& readTimeout,
                            const HandshakeCallback& callback);
    void AwaitAnswer(const HandshakeCallback& done);
+
+   static inline std::atomic<int> _handshakes{0};  // in progress, in the whole process
 
    const Ref<SslStreamObject> _object;
    const bool _requestClientCertificate;

@@ -9,6 +9,7 @@
 
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/ssl/crypto_library.h"
+#include "tarvex/lib/ssl/library_contexts.h"
 #include "tarvex/ssl/ssl_context.h"
 #include "tarvex/ssl/ssl_exceptions.h"
 #include "tarvex/ssl/tls_engine.h"
@@ -229,6 +230,37 @@ TEST_F(SslStreamTest, HandshakesComputeTheirKeysInAQueueOfTheirOwn) {
    ConnectSecurely();
    EXPECT_EQ(there, 3);
    EXPECT_EQ(elsewhere, 0);
+}
+
+// They use contexts of the crypto library that are not the same.
+TEST_F(SslStreamTest, HandshakesAtOnceShowAndTrustWhatOneAloneWould) {
+   unsetenv("SSL_CERT_DIR");
+   SetVerifyLocations(Path("root.crt"), "");
+   const Ref<SSLContext> client = _clientContext = MakeTlsContext(Path("user"));
+   SetVerifyLocations("", "");
+   Connect();
+   Wrap();
+   const auto waiting = std::pair(_client, _server);
+   auto served = Served();
+   for (size_t i = 0; i < kSSLLibraryContexts; ++i) {
+      ConnectSecurely();
+      Ref<System::BindingInfo> peer;
+      ASSERT_TRUE(GetPeer(_client.Get(), peer));
+      EXPECT_TRUE(GetPeer(_client.Get(), peer)->IsTrustedAndHostMatched());
+      auto [done, isDone] = Expect();
+      _server->AsyncRenegotiate("", {}, done);
+      auto read = Read(_client.Get());
+      auto answer = Read(_server.Get());
+      EXPECT_EQ(isDone.get(), "");
+      ASSERT_TRUE(GetPeer(_server.Get(), peer));
+      EXPECT_EQ(GetPeer(_server.Get(), peer)->GetSubject(), "/CN=User");
+   }
+   // What a host changes counts for all.
+   SSL_CTX_set_max_proto_version(Asio::GetAsioSslContext(client.Get())->native_handle(),
+                                 TLS1_1_VERSION);
+   Connect();
+   Wrap();
+   EXPECT_THROW(Handshake(), Exception);
 }
 
 TEST_F(SslStreamTest, AHandshakeEndsOnceWheneverAnEndCloses) {
