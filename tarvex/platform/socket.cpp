@@ -44,6 +44,10 @@ int32_t SendToSocket(int32_t socket, const void* buffer, int32_t length) {
    return Finish(send(socket, buffer, length, MSG_NOSIGNAL));
 }
 
+int32_t ShutDownSocket(int32_t socket) {
+   return Finish(shutdown(socket, SHUT_RDWR));
+}
+
 int32_t CloseSocket(int32_t socket) {
    return Finish(close(socket));
 }

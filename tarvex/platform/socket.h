@@ -30,6 +30,8 @@ bool GetKeepAliveProbeCount(int socket, int32_t& count);
 // them. The bytes moved, 0 at the end of what the other side sent, or -1.
 int32_t ReceiveFromSocket(int32_t socket, void* buffer, int32_t length);
 int32_t SendToSocket(int32_t socket, const void* buffer, int32_t length);
+// Ends the connection both ways, for all who hold the socket. 0, or -1.
+int32_t ShutDownSocket(int32_t socket);
 // 0, or -1.
 int32_t CloseSocket(int32_t socket);
 

@@ -5,6 +5,7 @@
 
 #include "tarvex/core/logger.h"
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/socket.h"
 #include "tarvex/platform/wait.h"
 #include "tarvex/stream/error_codes.h"
 
@@ -58,20 +59,21 @@ void StreamIoObjectImpl<NativeStream>::Close() {
       if (!_stream.is_open()) {
          return;
       }
-      // First, so that what is pending ends as canceled and not as if the peer had closed.
-      error_code ignored;
-      _stream.cancel(ignored);
       PrepareClose();
       _handle = -1;
-      if constexpr (!std::is_same_v<NativeStream, NativeDescriptor>) {
+      if constexpr (std::is_same_v<NativeStream, NativeDescriptor>) {
+         _stream.close(error);
+      } else {
+         // First, so that what is pending ends as canceled and not as if the peer had closed, and
+         // no thread wakes up for what follows.
+         Platform::FileDescriptor descriptor(_stream.release(error));
+         EndConnection(descriptor.Get());
          if (_isWatched) {
             // Ends the wait. Its number must stay taken until the thread has left it.
-            _stream.shutdown(NativeStream::shutdown_both, ignored);
-            _closed = Platform::FileDescriptor(_stream.release(error));
-            return;
+            Platform::ShutDownSocket(descriptor.Get());
+            _closed = std::move(descriptor);
          }
       }
-      _stream.close(error);
    }
    if (error) {
       Service::LogDefault(Logger::kWarning,

@@ -140,10 +140,10 @@ void TCPSocketObjectAsio::Close() {
    }
 }
 
-void TCPSocketObjectAsio::PrepareClose() {
-   _local = GetLocalEndpoint();
-   _stream.shutdown(TcpNativeSocket::shutdown_both, _shutdownError);
-   _shutdownError = TranslateSocketError(_shutdownError);
+void TCPSocketObjectAsio::EndConnection(int32_t descriptor) {
+   _shutdownError = Platform::ShutDownSocket(descriptor) == 0
+                          ? error_code()
+                          : MakeServiceError(Platform::GetLastError());
 }
 
 void TCPSocketObjectAsio::FetchBindingInfo(const std::type_info*& kind, Ref<BindingInfo>& local,

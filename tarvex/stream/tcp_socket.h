@@ -36,7 +36,8 @@ private:
    struct Attempt;
 
    void ForgetConnect(error_code& error);
-   void PrepareClose() override TARVEX_REQUIRES(_lock);
+   void PrepareClose() override TARVEX_REQUIRES(_lock) { _local = GetLocalEndpoint(); }
+   void EndConnection(int32_t descriptor) override TARVEX_REQUIRES(_lock);
    Endpoint GetLocalEndpoint() const TARVEX_REQUIRES_SHARED(_lock);
 
    Endpoint _local TARVEX_GUARDED_BY(_lock);
