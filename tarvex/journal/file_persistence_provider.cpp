@@ -134,7 +134,7 @@ int64_t JrnlFilePersistenceProvider::SkipZeros(OpenFile& file, int64_t from, int
    while (from < size) {
       const auto length = std::min<int64_t>(sizeof buffer, size - from);
       if (!Read(file, buffer, static_cast<size_t>(length), eof)) {
-         break;
+         return -1;
       }
       const int64_t zeros =
             std::find_if(buffer, buffer + length, [](char byte) { return byte != 0; }) - buffer;
@@ -156,6 +156,9 @@ int64_t JrnlFilePersistenceProvider::FindEnd(OpenFile& file) {
          return -1;
       }
       const int64_t zerosEnd = length == 0 ? SkipZeros(file, end, size) : end;
+      if (zerosEnd < 0) {
+         return -1;
+      }
       if (length > size - end - 4 || zerosEnd == size) {
          break;
       }
@@ -202,7 +205,7 @@ bool JrnlFilePersistenceProvider::ReadRecord(std::string& payload, bool& eof) {
    const int64_t start = _position + 4;
    if (length == 0 && start > _zerosEnd) {
       _zerosEnd = SkipZeros(_reader, _position, size);
-      if (FileIO_Seek(_reader.Get(), start, 0) != start) {
+      if (_zerosEnd < 0 || FileIO_Seek(_reader.Get(), start, 0) != start) {
          return false;
       }
    }

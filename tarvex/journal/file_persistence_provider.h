@@ -67,8 +67,8 @@ private:
    bool CutBack(OpenFile& file, int64_t end);
    // Where the last whole record of the file ends; -1 when that cannot be read.
    int64_t FindEnd(OpenFile& file);
-   // Where the zeros that begin at the offset end. Up to the end of the file, they are what a power
-   // cut may leave of a record.
+   // Where the zeros that begin at the offset end; -1 when that cannot be read. Up to the end of
+   // the file, they are what a power cut may leave of a record.
    int64_t SkipZeros(OpenFile& file, int64_t from, int64_t size);
 
    const std::string _path;

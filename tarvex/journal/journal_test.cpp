@@ -6,6 +6,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstring>
@@ -22,6 +23,8 @@ namespace {
 // How many of the next calls fail, as on a broken disk.
 int failingSyncs = 0;
 int failingCuts = 0;
+// Where the part of each file begins that cannot be read; -1 for none.
+off_t firstBadByte = -1;
 
 int CallOrFail(int& failing, long number, int file, long length) {
    if (failing > 0) {
@@ -40,6 +43,17 @@ extern "C" int fdatasync(int file) {
 }
 extern "C" int ftruncate(int file, off_t length) noexcept {
    return CallOrFail(failingCuts, SYS_ftruncate, file, length);
+}
+extern "C" ssize_t read(int file, void* buffer, size_t length) {
+   if (firstBadByte >= 0) {
+      const off_t good = firstBadByte - lseek(file, 0, SEEK_CUR);
+      if (good <= 0) {
+         errno = EIO;
+         return -1;
+      }
+      length = std::min(length, static_cast<size_t>(good));
+   }
+   return syscall(SYS_read, file, buffer, length);
 }
 
 namespace {
@@ -217,6 +231,24 @@ TEST_F(JournalTest, NothingIsWrittenBehindDamage) {
       });
       EXPECT_TRUE(content == Read("journals/1.0"));
    }
+}
+
+TEST_F(JournalTest, AnEndThatCannotBeReadIsNotLookedForWithoutEnd) {
+   const std::string whole = Start("1.0") + DirRecord("/a");
+   Put("1.0", whole + std::string(1000, '\0'));  // torn
+   Expect("refused written", [&] {
+      const auto file = MakeRef<JrnlFilePersistenceProvider>(Folder() + "/1.0", nullptr, false);
+      firstBadByte = static_cast<off_t>(whole.size()) + 100;
+      try {
+         file->WriteRecord(DirRecord("/b"));
+      } catch (const JrnlException&) {
+         printf("refused ");
+      }
+      firstBadByte = -1;
+      file->WriteRecord(DirRecord("/b"));
+      printf("written");
+   });
+   EXPECT_TRUE(whole + DirRecord("/b") == Read("journals/1.0"));
 }
 
 TEST_F(JournalTest, AFailedWriteLeavesOnlyWholeRecords) {
