@@ -261,17 +261,14 @@ auto Deliver(StreamIoObject::TransferCompletion completion) {
 
 void SslStreamObject::AsyncHandshake(bool asServer, WaitCompletion completion) {
    UseSslHandle([&](SSL*) TARVEX_REQUIRES(_mutex) { _engine.Start(asServer); });
+   const auto step = [](TlsEngine& engine) { return engine.Handshake(); };
    auto deliver = [completion = std::move(completion)](const TlsProgress& progress) mutable {
       completion(progress.error);
    };
    if (asServer) {
-      Run(AfterInput([](TlsEngine& engine) { return engine.Handshake(); }), std::move(deliver));
+      Run(AfterInput(step), std::move(deliver));  // it has nothing to do before it is greeted
    } else {
-      Run(
-            [isFirst = true](TlsEngine& engine) mutable {
-               return std::exchange(isFirst, false) ? engine.Greet() : engine.Handshake();
-            },
-            std::move(deliver));
+      Run(step, std::move(deliver));
    }
 }
 

@@ -164,15 +164,11 @@ void TlsEngine::Start(bool asServer) {
 
 TlsProgress TlsEngine::Handshake() {
    const CryptoErrorScope errors;
+   // The answer may be there already, but is left to the next step.
+   _isGreeting = SSL_get_state(Get()) == TLS_ST_BEFORE && !SSL_is_server(Get());
    const int result = SSL_do_handshake(Get());
-   return result == 1 ? TlsProgress() : GetStop(result);
-}
-
-TlsProgress TlsEngine::Greet() {
-   _isGreeting = true;
-   const TlsProgress progress = Handshake();
    _isGreeting = false;
-   return progress;
+   return result == 1 ? TlsProgress() : GetStop(result);
 }
 
 TlsProgress TlsEngine::RequestHandshake() {

@@ -39,10 +39,8 @@ public:
 
    // Comes before everything below.
    void Start(bool asServer);
+   // A client's first step only says hello, and computes with no keys.
    TlsProgress Handshake();
-   // The client's first step, which says hello and leaves the answer for the next. It computes with
-   // no keys.
-   TlsProgress Greet();
    // Asks the client of an established connection for a new handshake, which later calls carry.
    TlsProgress RequestHandshake();
    // From the start of the first handshake to its end, and from a request on.
