@@ -67,10 +67,11 @@ void StreamIoObjectImpl<NativeStream>::Close() {
          // First, so that what is pending ends as canceled and not as if the peer had closed, and
          // no thread wakes up for what follows.
          Platform::FileDescriptor descriptor(_stream.release(error));
-         EndConnection(descriptor.Get());
+         _shutdownError = Platform::ShutDownSocket(descriptor.Get()) == 0
+                                ? error_code()
+                                : MakeServiceError(Platform::GetLastError());
          if (_isWatched) {
-            // Ends the wait. Its number must stay taken until the thread has left it.
-            Platform::ShutDownSocket(descriptor.Get());
+            // The wait has ended. The number must stay taken until the thread has left it.
             _closed = std::move(descriptor);
          }
       }

@@ -91,14 +91,14 @@ protected:
    void Opened() TARVEX_REQUIRES(_lock);
    // Ends what is pending as Close does, and leaves the stream open.
    void CancelPending();
-   // What there is to do before the stream is closed, and once only its descriptor is left.
+   // What there is to do before the stream is closed.
    virtual void PrepareClose() TARVEX_REQUIRES(_lock) {}
-   virtual void EndConnection(int32_t) TARVEX_REQUIRES(_lock) {}
 
    // Those that use the stream share the lock, and Close has it alone: operations of the two
    // directions do not disturb each other.
    mutable Platform::SharedLock _lock;
    NativeStream _stream TARVEX_GUARDED_BY(_lock);
+   error_code _shutdownError TARVEX_GUARDED_BY(_lock);  // of a socket's close
    const ErrorTranslation _translate;
 
 private:

@@ -140,12 +140,6 @@ void TCPSocketObjectAsio::Close() {
    }
 }
 
-void TCPSocketObjectAsio::EndConnection(int32_t descriptor) {
-   _shutdownError = Platform::ShutDownSocket(descriptor) == 0
-                          ? error_code()
-                          : MakeServiceError(Platform::GetLastError());
-}
-
 void TCPSocketObjectAsio::FetchBindingInfo(const std::type_info*& kind, Ref<BindingInfo>& local,
                                            Ref<BindingInfo>& peer) {
    const SharedHolder lock(_lock);

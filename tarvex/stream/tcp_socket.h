@@ -37,12 +37,10 @@ private:
 
    void ForgetConnect(error_code& error);
    void PrepareClose() override TARVEX_REQUIRES(_lock) { _local = GetLocalEndpoint(); }
-   void EndConnection(int32_t descriptor) override TARVEX_REQUIRES(_lock);
    Endpoint GetLocalEndpoint() const TARVEX_REQUIRES_SHARED(_lock);
 
    Endpoint _local TARVEX_GUARDED_BY(_lock);
    Endpoint _remote TARVEX_GUARDED_BY(_lock);
-   error_code _shutdownError TARVEX_GUARDED_BY(_lock);
 };
 
 // Listens on one endpoint.
