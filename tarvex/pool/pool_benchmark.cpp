@@ -10,8 +10,8 @@
 #include <thread>
 #include <vector>
 
-#include "tarvex/config/config_factory.h"
 #include "tarvex/core/system_factory.h"
+#include "tarvex/testing/joined_pool.h"
 
 namespace {
 
@@ -23,17 +23,7 @@ constexpr int kItems = 200'000;
 
 // A pool of eight workers. Made once: a pool lives until the process ends.
 ThreadPool* EightWorkers() {
-   static ThreadPool* const pool = [] {
-      Ref<Service::Config> config;
-      Ref<Service::Config::View> settings;
-      Service::CreateScratchConfig(config);
-      config->GetRootView(settings);
-      settings->Set("minThreads", 8);
-      settings->Set("maxThreads", 8);
-      auto* made = new Ref<ThreadPool>;
-      GetSystemFactorySafe()->CreateThreadPool(settings.Get(), *made);
-      return made->Get();
-   }();
+   static ThreadPool* const pool = CreatePool(8);
    return pool;
 }
 

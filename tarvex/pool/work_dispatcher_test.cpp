@@ -6,10 +6,9 @@
 #include <latch>
 #include <string>
 
-#include "tarvex/config/config_factory.h"
-#include "tarvex/core/system_factory.h"
 #include "tarvex/logging/log_output.h"
 #include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/wait_until.h"
 
 using namespace Tarvex;
@@ -42,23 +41,16 @@ private:
 
 // The worker that ran a queue's last item holds the queue alone, and hangs in its end.
 TEST(WorkDispatcher, NoWorkIsLeftToAWorkerThatHangs) {
-   Ref<Service::Config> config;
-   Ref<Service::Config::View> settings;
-   Service::CreateScratchConfig(config);
-   config->GetRootView(settings);
-   settings->Set("minThreads", 8);
-   settings->Set("maxThreads", 8);
-   static auto* const pool = new Ref<ThreadPool>;  // lives until the process ends
-   GetSystemFactorySafe()->CreateThreadPool(settings.Get(), *pool);
+   ThreadPool* const pool = CreatePool(8);
    Ref<WorkQueue> urgent;
-   (*pool)->GetWorkQueue("tarvexDefaultIOCompletionQueue", urgent);
+   pool->GetWorkQueue("tarvexDefaultIOCompletionQueue", urgent);
    std::latch allWork{9};
    for (int i = 0; i < 8; ++i) {
       urgent->Post([&] { allWork.arrive_and_wait(); });
    }
    allWork.arrive_and_wait();
    // Now all sleep, and the one that will hang is the last to come back.
-   WorkDispatcher& dispatcher = dynamic_cast<ThreadPoolFair*>(pool->Get())->GetDispatcher();
+   WorkDispatcher& dispatcher = dynamic_cast<ThreadPoolFair*>(pool)->GetDispatcher();
    EXPECT_TRUE(WaitUntil([&] { return dispatcher.GetStats().idle == 8; }));
 
    Ref<HangingWriter> writer(new HangingWriter);
@@ -69,8 +61,8 @@ TEST(WorkDispatcher, NoWorkIsLeftToAWorkerThatHangs) {
          "hanging", Service::CreateLogWriter(writer.Get(), Service::Logger::kTrivia).Get());
 
    Ref<WorkQueue> queue, removed;
-   (*pool)->CreateSerialWorkQueue({"short", 16, "", 1}, queue);
-   (*pool)->RemoveWorkQueue("short", removed);
+   pool->CreateSerialWorkQueue({"short", 16, "", 1}, queue);
+   pool->RemoveWorkQueue("short", removed);
    std::atomic<bool> mayEnd{false};
    queue->Post([&] { mayEnd.wait(false); });
    queue = nullptr;
@@ -82,7 +74,7 @@ TEST(WorkDispatcher, NoWorkIsLeftToAWorkerThatHangs) {
    // One at a time, since many would wake others as well.
    for (int i = 0; i < 3; ++i) {
       std::atomic<bool> ran{false};
-      (*pool)->PostLongTask([&] { ran = true; });
+      pool->PostLongTask([&] { ran = true; });
       EXPECT_TRUE(WaitUntil([&] { return ran.load(); }));
       if (!ran) {
          writer->Release();
@@ -94,5 +86,5 @@ TEST(WorkDispatcher, NoWorkIsLeftToAWorkerThatHangs) {
    Ref<Service::LogWriter> removedWriter;
    logger->GetLogOutput()->RemoveLogWriter("hanging", removedWriter);
    logger->SetLevel(level);
-   EXPECT_TRUE((*pool)->StopAndWait(10'000'000));
+   EXPECT_TRUE(pool->StopAndWait(10'000'000));
 }
