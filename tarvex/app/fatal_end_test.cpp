@@ -177,6 +177,7 @@ protected:
                                "</outputToConsole></log></config>";
       return Run([&] {
          InitApp(config);
+         WaitForThreads();
          if (onWorker) {
             GetApp()->GetThreadPool()->PostLongTask(fail);
             for (;;) {
@@ -186,6 +187,14 @@ protected:
             fail();
          }
       });
+   }
+
+   // The C library aborts on a thread that starts when memory has run out.
+   void WaitForThreads() const {
+      constexpr int kThreads = 6;  // 2 for I/O, 4 workers
+      while (CountOf(Read("logs/server-1.log"), " thread loop") < kThreads) {
+         usleep(1000);
+      }
    }
 
    std::string Debug(const std::string& dump) const {

@@ -414,9 +414,8 @@ void TerminateAfterExitHook() {
 
 namespace {
 
-// Given back when memory runs out, so that the panic can be logged, and the program be read for the
-// names of its functions. Takes addresses only until then.
-constexpr size_t kReserveSize = 64 * 1024 * 1024;
+// Given back when memory runs out, so that this can be logged. Takes addresses only until then.
+constexpr size_t kReserveSize = 4 * 1024 * 1024;
 std::atomic<void*> reserve{std::malloc(kReserveSize)};
 
 }  // namespace

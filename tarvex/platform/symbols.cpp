@@ -2,8 +2,10 @@
 
 #include <backtrace.h>
 #include <cxxabi.h>
+#include <sys/mman.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -13,6 +15,24 @@
 namespace Tarvex::Platform {
 
 namespace {
+
+// Room for reading the program, so that a panic can name its functions although memory has run
+// out. It stays out of the heap, which would take whatever is given back to it. Takes addresses only.
+constexpr size_t kRoomSize = 64 * 1024 * 1024;
+
+void* TakeRoom() {
+   void* const room = mmap(nullptr, kRoomSize, PROT_READ | PROT_WRITE,
+                           MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+   return room == MAP_FAILED ? nullptr : room;
+}
+
+std::atomic<void*> room{TakeRoom()};
+
+void MakeRoom() {
+   if (void* const taken = room.exchange(nullptr)) {
+      munmap(taken, kRoomSize);
+   }
+}
 
 void IgnoreError(void*, const char*, int) {}
 
@@ -58,6 +78,7 @@ bool LoadSymbols() {
 
 bool FindRawSymbol(const void* returnAddress, RawSymbol& symbol) {
    symbol = RawSymbol();
+   MakeRoom();
    if (State()) {
       // The return address may belong to the next line already, or to the next function.
       const uintptr_t call = reinterpret_cast<uintptr_t>(returnAddress) - 1;
