@@ -15,6 +15,7 @@
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/testing/child_process.h"
+#include "tarvex/testing/wait_until.h"
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
@@ -177,7 +178,13 @@ protected:
                                "</outputToConsole></log></config>";
       return Run([&] {
          InitApp(config);
-         WaitForThreads();
+         // The C library aborts on a thread that starts when memory has run out.
+         constexpr int kThreads = 6;  // 2 for I/O, 4 workers
+         if (!WaitUntil([&] {
+                return CountOf(Read("logs/server-1.log"), " thread loop") == kThreads;
+             })) {
+            return;
+         }
          if (onWorker) {
             GetApp()->GetThreadPool()->PostLongTask(fail);
             for (;;) {
@@ -187,14 +194,6 @@ protected:
             fail();
          }
       });
-   }
-
-   // The C library aborts on a thread that starts when memory has run out.
-   void WaitForThreads() const {
-      constexpr int kThreads = 6;  // 2 for I/O, 4 workers
-      while (CountOf(Read("logs/server-1.log"), " thread loop") < kThreads) {
-         usleep(1000);
-      }
    }
 
    std::string Debug(const std::string& dump) const {

@@ -16,13 +16,13 @@ namespace Tarvex::Platform {
 
 namespace {
 
-// Room for reading the program, so that a panic can name its functions although memory has run
-// out. It stays out of the heap, which would take whatever is given back to it. Takes addresses only.
+// Room for reading the program, so that a panic can name its functions although memory has run out.
+// Not the heap's, which would take whatever is given back to it. Takes addresses only.
 constexpr size_t kRoomSize = 64 * 1024 * 1024;
 
 void* TakeRoom() {
-   void* const room = mmap(nullptr, kRoomSize, PROT_READ | PROT_WRITE,
-                           MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+   void* const room =
+         mmap(nullptr, kRoomSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
    return room == MAP_FAILED ? nullptr : room;
 }
 
