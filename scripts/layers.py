@@ -10,12 +10,12 @@ def read_architecture():
 
 
 def read_order():
-    """Each folder with its place, bottom first. The folders of lib/ lie where lib/ does."""
+    """Each folder with its place, bottom first. Folders within another lie where that one does."""
     folders = re.findall(r"^\| `([a-z/]+)/` \|", read_architecture(), re.M)
-    below = [folder for folder in folders if folder.startswith("lib/")]
-    place = folders.index("lib")
-    rest = [folder for folder in folders if folder not in below]
-    return {folder: rank for rank, folder in enumerate(rest[:place] + below + rest[place + 1:])}
+    parents = {folder.split("/")[0] for folder in folders if "/" in folder}
+    rooms = [folder for folder in folders if folder not in parents]
+    rooms.sort(key=lambda folder: folders.index(folder.split("/")[0]))  # keeps the order within
+    return {folder: rank for rank, folder in enumerate(rooms)}
 
 
 def find_folder(path, order):

@@ -176,8 +176,8 @@ public:
    // change may leave the system without a full administrator: a principal with a propagating Admin
    // on the root and no other permission.
    //
-   // A permission also hides what its principal has from above. Whoever may change it can lift that,
-   // for themselves as well: have a privilege of the host's guard these calls.
+   // A permission also hides what its principal has from above. Whoever may change it can lift
+   // that, for themselves as well: have a privilege of the host's guard these calls.
 
    // `validate`: the directory must know the principal, and the current session must hold what it
    // grants, below the entity as well if the permission propagates. Without it only an internal

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "tarvex/http/exceptions.h"
-#include "tarvex/http/field_reader.h"
-#include "tarvex/http/response_code.h"
+#include "tarvex/http/message/exceptions.h"
+#include "tarvex/http/message/field_reader.h"
+#include "tarvex/http/message/response_code.h"
 #include "tarvex/lib/string/ascii.h"
 
 namespace Tarvex::Http {

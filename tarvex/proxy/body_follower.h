@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "tarvex/http/chunk_decoder.h"
-#include "tarvex/http/header.h"
+#include "tarvex/http/message/chunk_decoder.h"
+#include "tarvex/http/message/header.h"
 
 namespace Tarvex::Http {
 

@@ -83,8 +83,8 @@ public:
    const bool _secure;
 };
 
-// Bytes in both directions, behind a CONNECT or behind any other request as it came. So nothing that
-// the back end reads there is the proxy's word, such as who the client is.
+// Bytes in both directions, behind a CONNECT or behind any other request as it came. So nothing
+// that the back end reads there is the proxy's word, such as who the client is.
 class TARVEX_API TunnelSpec : public EndpointSpec {
 public:
    using EndpointSpec::EndpointSpec;

@@ -5,10 +5,10 @@
 #include "tarvex/core/exception.h"
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/core/string_util.h"
-#include "tarvex/http/header_text.h"
-#include "tarvex/http/html_escape.h"
-#include "tarvex/http/http_date.h"
-#include "tarvex/http/uri.h"
+#include "tarvex/http/message/header_text.h"
+#include "tarvex/http/message/html_escape.h"
+#include "tarvex/http/message/http_date.h"
+#include "tarvex/http/message/uri.h"
 
 namespace Tarvex::Http {
 

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string>
 
-#include "tarvex/http/response_code.h"
+#include "tarvex/http/message/response_code.h"
 #include "tarvex/proxy/proxied_head.h"
 #include "tarvex/system/date_time.h"
 

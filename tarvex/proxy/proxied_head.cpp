@@ -5,8 +5,8 @@
 
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/core/string_util.h"
-#include "tarvex/http/exceptions.h"
-#include "tarvex/http/method.h"
+#include "tarvex/http/message/exceptions.h"
+#include "tarvex/http/message/method.h"
 #include "tarvex/lib/string/ascii.h"
 
 namespace Tarvex::Http {

@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 
-#include "tarvex/http/field_reader.h"
-#include "tarvex/http/header.h"
-#include "tarvex/http/response_code.h"
+#include "tarvex/http/message/field_reader.h"
+#include "tarvex/http/message/header.h"
+#include "tarvex/http/message/response_code.h"
 
 namespace Tarvex::Http {
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <atomic>
 
-#include "tarvex/http/final_close.h"
 #include "tarvex/proxy/audit_event.h"
 #include "tarvex/proxy/head_rewriting.h"
 #include "tarvex/proxy/ready_io.h"
 #include "tarvex/proxy/tunnel_handler.h"
+#include "tarvex/stream/final_close.h"
 #include "tarvex/system/clock.h"
 #include "tarvex/system/host.h"
 
@@ -634,8 +634,8 @@ void ProxyReqHandlerImpl::FinishClient() {
    }
    AuditEnd();
    CloseForwarders();
-   const Ref<FinalClose> close =
-         MakeRef<FinalClose>(_clientStream.Get(), FinalClose::kUnlimited, _slot.Get());
+   const Ref<System::FinalClose> close = MakeRef<System::FinalClose>(
+         _clientStream.Get(), System::FinalClose::kUnlimited, _slot.Get());
    if (close->Begin()) {
       HandOver([close] { close->ReadAway(); });
    } else {

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "tarvex/http/exceptions.h"
+#include "tarvex/http/message/exceptions.h"
 
 namespace Tarvex::Http {
 

@@ -6,7 +6,7 @@
 #include <span>
 #include <string_view>
 
-#include "tarvex/http/head_scanner.h"
+#include "tarvex/http/message/head_scanner.h"
 #include "tarvex/proxy/body_follower.h"
 
 namespace Tarvex::Http {

@@ -356,8 +356,8 @@ void TunnelHandlerImpl::CloseAfterLastWrite() {
    if (_serverStream) {
       _serverStream->Close();
    }
-   Ref<FinalClose> close =
-         MakeRef<FinalClose>(_clientStream.Get(), FinalClose::kUnlimited, _slots.client.Get());
+   Ref<System::FinalClose> close = MakeRef<System::FinalClose>(
+         _clientStream.Get(), System::FinalClose::kUnlimited, _slots.client.Get());
    if (close->Begin()) {
       _finalClose = std::move(close);
       ForwardFromClient();

@@ -3,10 +3,10 @@
 #include <string>
 
 #include "tarvex/core/logger.h"
-#include "tarvex/http/final_close.h"
-#include "tarvex/http/response_code.h"
+#include "tarvex/http/message/response_code.h"
 #include "tarvex/platform/mutex.h"
 #include "tarvex/proxy/endpoint_spec.h"
+#include "tarvex/stream/final_close.h"
 
 namespace Tarvex::Http {
 
@@ -89,7 +89,7 @@ private:
    Platform::Mutex _mutex;
    Phase _phase TARVEX_GUARDED_BY(_mutex) = Phase::kConnecting;
    Ref<System::Stream> _serverStream TARVEX_GUARDED_BY(_mutex);
-   Ref<FinalClose> _finalClose TARVEX_GUARDED_BY(_mutex);
+   Ref<System::FinalClose> _finalClose TARVEX_GUARDED_BY(_mutex);
    bool _clientReading TARVEX_GUARDED_BY(_mutex) = true;  // or somebody else does
    bool _serverWriting TARVEX_GUARDED_BY(_mutex) = false;
    bool _serverDeaf TARVEX_GUARDED_BY(_mutex) = false;  // it may still have something to say

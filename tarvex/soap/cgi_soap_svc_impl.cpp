@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "tarvex/core/system_factory.h"
-#include "tarvex/http/constants.h"
+#include "tarvex/http/message/constants.h"
 #include "tarvex/soap/stdio_soap_request.h"
 
 namespace Tarvex::Soap {

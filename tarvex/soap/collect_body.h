@@ -3,7 +3,7 @@
 #include <functional>
 #include <string>
 
-#include "tarvex/http/request.h"
+#include "tarvex/http/server/request.h"
 
 namespace Tarvex::Soap {
 

@@ -1,7 +1,7 @@
 #include "tarvex/soap/http_reply_impl.h"
 
-#include "tarvex/http/constants.h"
-#include "tarvex/http/server_settings.h"
+#include "tarvex/http/message/constants.h"
+#include "tarvex/http/server/server_settings.h"
 #include "tarvex/soap/envelope.h"
 
 namespace Tarvex::Soap {

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "tarvex/http/response.h"
+#include "tarvex/http/server/response.h"
 #include "tarvex/soap/soap.h"
 
 namespace Tarvex::Soap {

@@ -7,7 +7,7 @@
 #include "tarvex/core/functor.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/core/reader_writer.h"
-#include "tarvex/http/http_svc.h"
+#include "tarvex/http/server/http_svc.h"
 #include "tarvex/session/session.h"
 #include "tarvex/xml/node.h"
 

@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "tarvex/http/request.h"
+#include "tarvex/http/server/request.h"
 #include "tarvex/soap/soap.h"
 
 namespace Tarvex::Soap {

@@ -4,9 +4,9 @@
 
 #include "tarvex/core/config.h"
 #include "tarvex/core/lockable_impl.h"
-#include "tarvex/http/http_session_map.h"
-#include "tarvex/http/http_svc.h"
-#include "tarvex/http/request_handler_mixin.h"
+#include "tarvex/http/server/http_session_map.h"
+#include "tarvex/http/server/http_svc.h"
+#include "tarvex/http/server/request_handler_mixin.h"
 #include "tarvex/soap/soap.h"
 #include "tarvex/soap/soap_request_impl.h"
 #include "tarvex/soap/thread_turns.h"

@@ -1,7 +1,7 @@
 #include "tarvex/soap/stdio_reply.h"
 
 #include "tarvex/core/system_factory.h"
-#include "tarvex/http/constants.h"
+#include "tarvex/http/message/constants.h"
 #include "tarvex/soap/envelope.h"
 
 namespace Tarvex::Soap {

@@ -3,7 +3,7 @@
 #include <functional>
 #include <string>
 
-#include "tarvex/http/response_code.h"
+#include "tarvex/http/message/response_code.h"
 #include "tarvex/soap/soap.h"
 
 namespace Tarvex::Soap {

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "tarvex/core/system_factory.h"
-#include "tarvex/http/http_svc_impl.h"
-#include "tarvex/http/request_handler_mixin.h"
+#include "tarvex/http/server/http_svc_impl.h"
+#include "tarvex/http/server/request_handler_mixin.h"
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/raw_connection.h"

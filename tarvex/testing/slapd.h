@@ -67,8 +67,10 @@ public:
       for (const int option : {LDAP_OPT_URI, LDAP_OPT_DEFBASE, LDAP_OPT_X_TLS_CACERTFILE}) {
          ldap_set_option(nullptr, option, nullptr);
       }
-      kill(_process, SIGKILL);
-      waitpid(_process, nullptr, 0);
+      if (_process > 0) {  // 0 would be this test and whoever runs it
+         kill(_process, SIGKILL);
+         waitpid(_process, nullptr, 0);
+      }
    }
    Slapd(const Slapd&) = delete;
 

@@ -1,0 +1,161 @@
+#include "tarvex/http/server/document_handler.h"
+
+#include <filesystem>
+
+#include "tarvex/testing/folder.h"
+#include "tarvex/testing/http_server.h"
+
+using namespace HttpTesting;
+
+namespace {
+
+class DocumentHandlerTest : public HttpServerTest {
+protected:
+   struct Folder : FolderTest {
+      using FolderTest::_folder;
+      using FolderTest::Path;
+      using FolderTest::Put;
+      void TestBody() override {}
+   };
+
+   DocumentHandlerTest() {
+      std::filesystem::create_directories(_root.Path("site/sub"));
+      std::filesystem::create_directories(_root.Path("docs"));
+      _root.Put("secret.txt", "secret");
+      _root.Put("site/index.html", "home");
+      _root.Put("site/a.txt", "a");
+      _root.Put("site/a..b.txt", "dots");
+      _root.Put("site/B.TXT", "b");
+      _root.Put("site/empty", "");
+      _root.Put("docs/index.html", "docs");
+      _root.Put("docs/a.txt", "docs a");
+      std::filesystem::create_symlink("../secret.txt", _root.Path("site/link"));
+      CreateHTTPDocRequestHandler(
+            std::unordered_map<std::string, std::string>{{"/", _root.Path("site/")},
+                                                         {"/docs", _root.Path("docs")}},
+            {{"txt", "text/x-note"}}, _documents);
+      Start(nullptr, _documents.Get());
+   }
+
+   // Status and body, or where a redirect leads.
+   std::string Get(const std::string& target, const char* method = "GET") {
+      const std::string answer =
+            Exchange(method + (" " + target) + " HTTP/1.1\r\nConnection: close\r\n\r\n");
+      const std::string location = "\r\nLocation: ";
+      const size_t at = answer.find(location);
+      return answer.substr(9, 4) +
+             (at == answer.npos ? answer.substr(answer.find("\r\n\r\n") + 4)
+                                : answer.substr(at + location.size(), answer.find("\r\n", at + 2) -
+                                                                            at - location.size()));
+   }
+
+   Folder _root;
+   Ref<RequestHandler> _documents;
+};
+
+TEST_F(DocumentHandlerTest, ServesWhatLiesBelowItsDirectories) {
+   const std::pair<const char*, const char*> cases[] = {
+         {"/a.txt", "200 a"},
+         {"/a.txt/", "200 a"},
+         {"/a.txt%5C?x=/../y", "200 a"},
+         {"/a..b.txt", "200 dots"},
+         {"/link", "200 secret"},  // the owner wants it so
+         {"/", "200 home"},
+         {"/docs", "200 docs"},
+         {"/docs/a.txt", "200 docs a"},
+         {"/docsa.txt", "200 docs a"},
+         {"/sub", "303 /sub/"},
+         {"/sub?a=1#/", "303 /sub/?a=1#/"},
+         {"/docs/../sub", "404 "},
+         {"//sub", "303 /sub/"},
+         {"/%5C/sub", "404 "},
+         {"/sub/", "403 "},
+         {"/none", "404 "},
+         // Ways out.
+         {"/../secret.txt", "404 "},
+         {"/..", "404 "},
+         {"/docs../secret.txt", "404 "},
+         {"/sub/../../secret.txt", "404 "},
+         {"/sub/.../a.txt", "404 "},
+         {"/%2e%2E/secret.txt", "404 "},
+         {"/..%2fsecret.txt", "404 "},
+         {"/..%5csecret.txt", "404 "},
+         {"/sub\\..\\..\\secret.txt", "404 "},
+         {"/%252e%252e/secret.txt", "404 "},
+         {"/a.txt%00.html", "404 "},
+         {"//etc/passwd", "404 "},
+   };
+   for (const auto& [target, answer] : cases) {
+      EXPECT_EQ(answer, Get(target)) << target;
+   }
+   EXPECT_EQ("400 ", Get("/a.txt", "POST"));
+}
+
+TEST_F(DocumentHandlerTest, TellsTypeAndLength) {
+   _root.Put("site/large.bin", std::string(100'000, 'l'));
+   const struct {
+      std::string request, answer;
+   } cases[] = {
+         {"HEAD /B.TXT", "text/x-note\r\nContent-Length: 1\r\n\r\n"},
+         {"HEAD /large.bin", "application/octet-stream\r\nContent-Length: 100000\r\n\r\n"},
+         {"GET /large.bin",
+          "application/octet-stream\r\nContent-Length: 100000\r\n\r\n" + std::string(100'000, 'l')},
+         {"GET /empty", "application/octet-stream\r\nContent-Length: 0\r\n\r\n"},
+         {"GET /", "text/html\r\nContent-Length: 4\r\n\r\nhome"},
+   };
+   for (const auto& item : cases) {
+      const std::string answer = Exchange(item.request + " HTTP/1.1\r\nConnection: close\r\n\r\n");
+      std::string expected = "HTTP/1.1 200 OK\r\nContent-Type: " + item.answer;
+      expected.insert(expected.find("Content-Length"), "Connection: close\r\n");
+      EXPECT_TRUE(answer == expected) << item.request << "\n" << answer.substr(0, 300);
+   }
+}
+
+// A log that is written to, or cut, while a client reads it.
+TEST_F(DocumentHandlerTest, NeverSendsMoreThanItAnnounced) {
+   constexpr size_t kLength = 30'000'000;
+   _root.Put("site/log", std::string(kLength, 'l'));
+   for (const size_t length : {kLength + 1'000'000, kLength / 2}) {
+      std::filesystem::resize_file(_root.Path("site/log"), kLength);
+      Client client(_port);
+      client.Send("GET /log HTTP/1.1\r\n\r\nGET /a.txt HTTP/1.1\r\nConnection: close\r\n\r\n");
+      client.ReadUntil("\r\n\r\n");
+      std::filesystem::resize_file(_root.Path("site/log"), length);
+      const std::string rest = client.ReadAll();
+      if (length > kLength) {
+         EXPECT_EQ("HTTP/1.1 200 OK", rest.substr(kLength, 15));
+      } else {
+         EXPECT_EQ(length, rest.size());
+      }
+   }
+}
+
+TEST_F(DocumentHandlerTest, AFunctionMayAnswerAPath) {
+   const auto answer = [](const char* text) {
+      return [text](Request*, Response* response) {
+         Write(response, text);
+         response->Complete();
+      };
+   };
+   _documents->AddUrlHandler("/status", answer("first"));
+   _documents->AddUrlHandler("/status", answer("second"));
+   _documents->AddUrlHandler("/Upper", answer("never"));
+   EXPECT_EQ("200 first", Get("/STATUS?x=1"));
+   EXPECT_EQ("404 ", Get("/Upper"));
+   _documents->RemoveUrlHandler("/STATUS");
+   EXPECT_EQ("200 first", Get("/status"));
+   _documents->RemoveUrlHandler("/status");
+   EXPECT_EQ("404 ", Get("/status"));
+}
+
+TEST_F(DocumentHandlerTest, ReadsTheBodyFirst) {
+   Client client(_port);
+   client.Send("GET /a.txt HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 5\r\n\r\n");
+   EXPECT_EQ("HTTP/1.1 100 Continue\r\n\r\n", client.ReadUntil("\r\n\r\n"));
+   client.Send("12345GET /B.TXT HTTP/1.1\r\nConnection: close\r\n\r\n");
+   const std::string answers = client.ReadAll();
+   EXPECT_NE(answers.npos, answers.find("\r\n\r\naHTTP/1.1 200 OK\r\n"));
+   EXPECT_TRUE(answers.ends_with("\r\n\r\nb"));
+}
+
+}  // namespace

@@ -1,0 +1,321 @@
+#include "tarvex/http/server/http_connection.h"
+
+#include "tarvex/core/thread_pool.h"
+#include "tarvex/core/utf.h"
+#include "tarvex/http/message/exceptions.h"
+#include "tarvex/http/server/http_svc_impl.h"
+#include "tarvex/http/server/response_impl.h"
+#include "tarvex/stream/final_close.h"
+#include "tarvex/stream/stream_control.h"
+
+namespace Tarvex::Http {
+
+using Service::Logger;
+using Service::LogTo;
+using System::Stream;
+
+namespace {
+
+constexpr char kReadingRequest[] = "Timed out reading HTTP request.";
+constexpr char kBetweenRequests[] = "Timed out reading between HTTP requests.";
+
+// What is read from a client that still sends when its connection ends.
+constexpr uint64_t kMostBeforeClose = 262'144;
+
+// For what nobody wants to know.
+constexpr int32_t kScratchSize = 16'384;
+thread_local char scratch[kScratchSize];
+
+}  // namespace
+
+HttpConnection::HttpConnection(HttpSvcImpl* service, Stream* stream)
+      : _service(service),
+        _config(service->GetSharedConfig()),
+        _logger(service->GetConnectionLogger()),
+        _stream(stream) {}
+
+void HttpConnection::SetReadTimeout(int64_t timeout, Logger::LogLevel level, const char* phase) {
+   if (timeout != _readTimeout || phase != _readPhase) {
+      _readTimeout = timeout;
+      _readPhase = phase;
+      _stream->SetReadTimeout(timeout, level, phase);
+   }
+}
+
+// The time-out is one for the whole: a client that sends a byte now and then would otherwise hold
+// the connection for days.
+bool HttpConnection::LimitRead(Logger::LogLevel level, const char* phase) {
+   const int64_t timeout = GetReadTimeout();
+   const int64_t elapsed = std::chrono::duration_cast<std::chrono::microseconds>(
+                                 std::chrono::steady_clock::now() - _readStart)
+                                 .count();
+   if (timeout >= 0 && elapsed > timeout) {
+      LogTo(_logger.Get(), level, phase);
+      _stream->Close();
+      return false;
+   }
+   SetReadTimeout(timeout < 0 ? timeout : timeout - elapsed, level, phase);
+   return true;
+}
+
+void HttpConnection::SetWriteTimeout(bool isAuthenticated) {
+   const int64_t timeout =
+         isAuthenticated ? _config->authenticatedWriteTimeout : _config->writeTimeout;
+   if (timeout != _writeTimeout) {
+      _writeTimeout = timeout;
+      _stream->SetWriteTimeout(timeout, Logger::kWarning, "Timed out writing HTTP response.");
+   }
+}
+
+void HttpConnection::Start() {
+   SetReadTimeout(_config->readTimeout, Logger::kWarning, "HTTP client never sent a request.");
+   _stream->SetWriteTimeout(_config->writeTimeout, Logger::kWarning,
+                            "Timed out sending HTTP response.");
+   WaitForRequest();
+}
+
+void HttpConnection::WaitForRequest() {
+   const Ref<HttpConnection> self(this);
+   if (!_input.IsEmpty()) {
+      // The client did not wait for the answer. A work item of its own, so that it takes its turn.
+      System::GetThreadPoolOrApps()->GetIoQueue()->Post([self] { self->OnReadable(nullptr); });
+      return;
+   }
+   _input.Release();
+   _stream->AsyncRead(nullptr, 0, [self](Stream*, Exception* exception, int32_t) {
+      self->OnReadable(exception);
+   });
+}
+
+void HttpConnection::OnReadable(Exception* exception) {
+   if (exception) {
+      LogTo(_logger.Get(), Logger::kError, "Failed to read request; stream: %1, error: %2",
+            static_cast<const Object*>(_stream.Get()), exception);
+      return;
+   }
+   _readStart = std::chrono::steady_clock::now();
+   _head.emplace(_input);
+   if (_input.IsEmpty() || !TryHead()) {
+      ReadHead();
+   }
+}
+
+void HttpConnection::ReadHead() {
+   for (;;) {
+      _input.Prepare();
+      const auto room = static_cast<int32_t>(_input.GetRoomSize());
+      const int32_t count = System::TryRead(_stream.Get(), _input.GetRoom(), room);
+      if (count <= 0) {
+         if (!LimitRead(Logger::kWarning, kReadingRequest)) {
+            return;
+         }
+         const Ref<HttpConnection> self(this);
+         _stream->AsyncRead(_input.GetRoom(), room,
+                            [self](Stream*, Exception* exception, int32_t read) {
+                               self->OnHeadRead(exception, read);
+                            });
+         return;
+      }
+      _input.Add(static_cast<size_t>(count));
+      if (TryHead()) {
+         return;
+      }
+   }
+}
+
+void HttpConnection::OnHeadRead(Exception* exception, int32_t count) {
+   const uint64_t length = _input.GetData().size();
+   if (exception || (count == 0 && length > 0)) {
+      const Exception closed(
+            ASPrint("The HTTP client closed the stream prematurely after %1 bytes.", length));
+      LogTo(_logger.Get(), Logger::kVerbose, "Failed to read header on stream %1: %2",
+            static_cast<const Object*>(_stream.Get()), exception ? exception : &closed);
+   }
+   if (exception || count == 0) {
+      _stream->Close();
+      return;
+   }
+   _input.Add(static_cast<size_t>(count));
+   if (!TryHead()) {
+      ReadHead();
+   }
+}
+
+bool HttpConnection::TryHead() {
+   RequestHeader head;
+   try {
+      if (!_head->TryRead(head)) {
+         return false;
+      }
+      Answer(std::move(head), nullptr);
+   } catch (Exception& fault) {
+      Answer(std::move(head), &fault);
+   }
+   return true;
+}
+
+void HttpConnection::Answer(RequestHeader head, Exception* fault) {
+   std::string connection, agent;
+   const bool hasConnection = head.GetField("Connection", connection);
+   const bool hasAgent = head.GetField("User-Agent", agent);
+   const ClientTraits traits =
+         ComputeClientTraits(head.GetVersion(), hasConnection ? &connection : nullptr,
+                             hasAgent ? &agent : nullptr, *_config);
+   const auto request =
+         MakeRef<RequestImpl>(_stream.Get(), std::move(head), std::exchange(_input, {}));
+   if (!fault && (request->IsChunked() || request->GetContentLength() > 0)) {
+      SetReadTimeout(GetReadTimeout(), Logger::kWarning, kReadingRequest);
+   }
+   // From here on all may go on elsewhere: neither is touched once a handler has them.
+   const Ref<Response> response = MakeRef<ResponseImpl>(this, request.Get(), traits);
+   try {
+      if (!fault) {
+         Dispatch(request.Get(), response);
+         return;
+      }
+      request->Fail();
+      if (dynamic_cast<NotSupportedException*>(fault)) {
+         LogTo(_logger.Get(), Logger::kWarning, "HTTP parser failed: %1", fault);
+         response->SendStatus(ResponseCode::NotImplemented);
+      } else {
+         response->SendError(ResponseCode::BadRequest, fault->what());
+      }
+   } catch (const Exception& exception) {
+      LogTo(_logger.Get(), Logger::kError, "Ill-formed header on stream %1: %2",
+            static_cast<const Object*>(_stream.Get()), &exception);
+      response->Close();
+   } catch (const std::exception& exception) {
+      LogTo(_logger.Get(), Logger::kError, "Ill-formed header on stream %1: %2",
+            static_cast<const Object*>(_stream.Get()), exception.what());
+      response->Close();
+   }
+}
+
+void HttpConnection::Dispatch(RequestImpl* request, const Ref<Response>& response) {
+   const std::shared_ptr<const HttpRoutes> routes = _service->GetRoutes();
+   if (!routes) {
+      LogTo(_logger.Get(), Logger::kVerbose, "Ignored pending request. State: %1", "not-ready");
+      response->Close();
+      return;
+   }
+   const std::string target = request->GetURI();
+   if (!System::IsValidUTF8(target)) {
+      response->SendError(ResponseCode::BadRequest, "Invalid UTF-8");
+      return;
+   }
+   for (const auto& [name, value] : _config->responseHeaders) {
+      response->SetField(name, value);
+   }
+   const Ref<RequestHandler> handler = routes->Find(target);
+   if (!handler) {
+      response->SendStatus(ResponseCode::NotFound);
+      return;
+   }
+   const auto refuse = [&](const char* reason) {
+      LogTo(_logger.Get(), Logger::kWarning, reason);
+      response->SendStatus(ResponseCode::NotImplemented);
+   };
+   switch (request->GetMethod()) {
+      case HTTP_METHOD_GET:
+         return handler->HandleGet(request, response.Get());
+      case HTTP_METHOD_HEAD:
+         return handler->HandleHead(request, response.Get());
+      case HTTP_METHOD_POST:
+         return handler->HandlePost(request, response.Get());
+      case HTTP_METHOD_PUT:
+         return handler->HandlePut(request, response.Get());
+      case HTTP_METHOD_DELETE:
+         return handler->HandleDelete(request, response.Get());
+      case HTTP_METHOD_OPTIONS:
+      case HTTP_METHOD_PATCH: {
+         const bool isPatch = request->GetMethod() == HTTP_METHOD_PATCH;
+         auto* const extended = dynamic_cast<RequestHandlerEx*>(handler.Get());
+         if (!extended) {
+            return refuse(isPatch ? "PATCH method not supported with this Request Handler."
+                                  : "OPTIONS method not supported with this Request Handler.");
+         }
+         return isPatch ? extended->HandlePatch(request, response.Get())
+                        : extended->HandleOptions(request, response.Get());
+      }
+      default:
+         return refuse("Unknown method in HTTP parser");
+   }
+}
+
+void HttpConnection::Abandon() {
+   _stream->Close();
+}
+
+void HttpConnection::ResponseCompleted(RequestImpl* request, bool close, bool isAuthenticated) {
+   _isAuthenticated = _isAuthenticated || isAuthenticated;
+   RequestBody* const body = request->TakeBody();
+   if (!body) {
+      CloseAfterAnswer(Input::kBeingRead);
+   } else if (close) {
+      const bool isRead = body->IsComplete() && !request->HasFailed();
+      CloseAfterAnswer(isRead ? Input::kRead : Input::kUnread);
+   } else {
+      _readStart = std::chrono::steady_clock::now();
+      Discard(Ref<RequestImpl>(request), body, RequestBody::kMostDiscarded);
+   }
+}
+
+void HttpConnection::Discard(const Ref<RequestImpl>& request, RequestBody* body, uint64_t budget) {
+   try {
+      while (!body->IsComplete()) {
+         const size_t taken = body->Take(scratch, kScratchSize);
+         if (taken > budget) {
+            CloseAfterAnswer(Input::kUnread);
+            return;
+         }
+         budget -= taken;
+         if (taken > 0 || body->IsComplete()) {
+            continue;
+         }
+         // Through the buffer, also data: what comes behind them is the next request.
+         InputBuffer& input = body->GetInput();
+         input.Prepare();
+         const auto room = static_cast<int32_t>(input.GetRoomSize());
+         const int32_t count = System::TryRead(_stream.Get(), input.GetRoom(), room);
+         if (count > 0) {
+            input.Add(static_cast<size_t>(count));
+            continue;
+         }
+         if (!LimitRead(Logger::kTrivia, kBetweenRequests)) {
+            return;
+         }
+         const Ref<HttpConnection> self(this);
+         _stream->AsyncRead(
+               input.GetRoom(), room,
+               [self, request, body, budget](Stream*, Exception* exception, int32_t read) {
+                  if (exception || read == 0) {
+                     self->_stream->Close();
+                     return;
+                  }
+                  body->GetInput().Add(static_cast<size_t>(read));
+                  self->Discard(request, body, budget);
+               });
+         return;
+      }
+   } catch (const Exception&) {
+      CloseAfterAnswer(Input::kUnread);  // the framing is broken
+      return;
+   }
+   _input = std::exchange(body->GetInput(), {});
+   SetReadTimeout(GetReadTimeout(), Logger::kTrivia, kBetweenRequests);
+   WaitForRequest();
+}
+
+void HttpConnection::CloseAfterAnswer(Input input) {
+   if (input == Input::kRead && !System::HasInput(_stream.Get())) {
+      _stream->Close();
+      return;
+   }
+   const Ref<System::FinalClose> close =
+         MakeRef<System::FinalClose>(_stream.Get(), kMostBeforeClose);
+   if (close->Begin() && input != Input::kBeingRead) {
+      close->ReadAway();
+   }
+}
+
+}  // namespace Tarvex::Http

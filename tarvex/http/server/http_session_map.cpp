@@ -1,0 +1,346 @@
+#include "tarvex/http/server/http_session_map.h"
+
+#include <algorithm>
+#include <limits>
+#include <vector>
+
+#include "tarvex/config/read_setting.h"
+#include "tarvex/core/app.h"
+#include "tarvex/core/string_util.h"
+#include "tarvex/lib/digest/random.h"
+#include "tarvex/lib/report/panic.h"
+#include "tarvex/session/session_log_id.h"
+
+namespace Tarvex::Http {
+
+using Service::Logger;
+using Service::LogTo;
+using System::ReadHolder;
+using System::Synchronized;
+using System::WriteHolder;
+
+namespace {
+
+constexpr int64_t kMinute = 60'000'000;
+constexpr size_t kIdBytes = 20;
+
+class HttpSessionImpl : public ObjectImpl, public virtual HttpSession {
+public:
+   HttpSessionImpl(const std::string& id, const std::string& appSessionId,
+                   const std::string& csrfToken, SessionPool* pool)
+         : _id(id), _appSessionId(appSessionId), _csrfToken(csrfToken), _pool(pool) {}
+
+   std::string GetId() override { return _id; }
+   std::string GetCsrfToken() override { return _csrfToken; }
+   std::string GetAppSessionId() override { return _appSessionId; }
+
+   bool LookupAppSession(Ref<Session>& out) override {
+      if (_pool->LookupSession(_appSessionId, out)) {
+         return true;
+      }
+      Service::LogDefault(Logger::kError, "Http session outlived its logical session %1",
+                          SessionLogId(_appSessionId));
+      return false;
+   }
+
+private:
+   const std::string _id;
+   const std::string _appSessionId;
+   const std::string _csrfToken;
+   const Ref<SessionPool> _pool;
+};
+
+std::string GenerateHttpSessionId() {
+   std::vector<uint8_t> bytes(kIdBytes);
+   VERIFY(Random_Crypto(bytes.size(), bytes.data()));
+   return StringUtil::HexEncode(bytes);
+}
+
+bool ReadCookieFlag(const char* key) {
+   Ref<Service::Config::View> view;
+   if (Service::App* const app = Service::GetApp(); app && app->GetConfig()) {
+      app->GetConfig()->GetView("tarvex/http", view);
+   }
+   return Service::ReadSetting(view.Get(), key, true);
+}
+
+bool IsHttpOnlySessionCookie() {
+   static const bool isSet = ReadCookieFlag("httpOnlySessionCookie");
+   return isSet;
+}
+
+bool IsSecureSessionCookie() {
+   static const bool isSet = ReadCookieFlag("secureSessionCookie");
+   return isSet;
+}
+
+}  // namespace
+
+HttpSessionMap::HttpSessionMap(SessionPool* pool)
+      : _pool(pool), _logger(Service::CreateLogger("HTTP session map")) {}
+
+SessionPool& HttpSessionMap::GetPool() const {
+   if (_pool) {
+      return *_pool;
+   }
+   Service::App* const app = Service::GetApp();
+   SessionPool* const pool = app ? app->GetSessionPool() : nullptr;
+   if (!pool) {
+      throw InvalidStateException();
+   }
+   return *pool;
+}
+
+HttpSessionParameters HttpSessionMap::GetParameters() {
+   const ReadHolder lock(this);
+   return _parameters;
+}
+
+void HttpSessionMap::SetParameters(const HttpSessionParameters& parameters) {
+   const WriteHolder lock(this);
+   if (parameters.sessionTimeout > 0) {
+      _parameters.sessionTimeout = parameters.sessionTimeout;
+   }
+   if (!parameters.csrfTokenHeaderName.empty()) {
+      _parameters.csrfTokenHeaderName = parameters.csrfTokenHeaderName;
+   }
+   _parameters.maxSessionCount = parameters.maxSessionCount;
+}
+
+std::string HttpSessionMap::GetCsrfTokenHeaderName() {
+   const ReadHolder lock(this);
+   return _parameters.csrfTokenHeaderName;
+}
+
+bool HttpSessionMap::CreateAppSession(const std::string& id, const std::string& cookieName,
+                                      const std::string& csrfToken, Response* response,
+                                      Ref<Session>& out) {
+   out.Reset();
+   const int64_t minutes = GetParameters().sessionTimeout;
+   Ref<Session> session;
+   CreateNamedSession(
+         id, std::min(minutes, std::numeric_limits<int64_t>::max() / kMinute) * kMinute, session);
+   const auto object = MakeRef<HttpSessionObj>(this, cookieName, id, csrfToken);
+   object->SetResponse(response);
+   session->SetObject(kHttpSessionKey, object.Get());
+   const std::optional<Order::iterator> position = TakePlace(id);
+   if (!position) {
+      return false;
+   }
+   object->SetPosition(*position);
+   // The lease comes before the pool knows the session: nobody may close it now.
+   if (response) {
+      response->SetSession(session.Get());
+   }
+   GetPool().RegisterSession(session.Get());
+   out = session;
+   return true;
+}
+
+std::optional<HttpSessionMap::Order::iterator> HttpSessionMap::TakePlace(const std::string& id) {
+   for (;;) {
+      int64_t limit;
+      {
+         const WriteHolder lock(this);
+         limit = _parameters.maxSessionCount;
+         const auto count = static_cast<int64_t>(_order.size());
+         if (limit <= 0 || count < limit) {
+            LogTo(_logger.Get(), Logger::kTrivia, "Created session %1 (%2/%3)", SessionLogId(id),
+                  count, limit);
+            return _order.insert(_order.end(), id);
+         }
+      }
+      if (!RemoveUnauthenticatedSession()) {
+         LogTo(_logger.Get(), Logger::kError, "Out of HTTP sessions: Limited to %1", limit);
+         return std::nullopt;
+      }
+   }
+}
+
+bool HttpSessionMap::RemoveUnauthenticatedSession() {
+   LogTo(_logger.Get(), Logger::kTrivia, "RemoveUnauthenticatedSession() called");
+   // A copy: the last reference on a session may go below, and its end takes the lock.
+   std::vector<std::string> ids;
+   {
+      const ReadHolder lock(this);
+      ids.assign(_order.begin(), _order.end());
+   }
+   SessionPool& pool = GetPool();
+   for (const std::string& id : ids) {
+      Ref<Session> session;
+      if (pool.LookupSession(id, session) && !session->IsAuthenticated() && !session->HasLease() &&
+          pool.UnregisterSession(id)) {
+         LogTo(_logger.Get(), Logger::kTrivia, "Removed unauthenticated session %1",
+               SessionLogId(id));
+         return true;
+      }
+   }
+   LogTo(_logger.Get(), Logger::kTrivia, "All sessions are authenticated");
+   return false;
+}
+
+bool HttpSessionMap::FindHttpSession(const std::string& id, const CsrfTokenProvider& token,
+                                     Ref<HttpSession>& out) {
+   out.Reset();
+   Ref<HttpSession> found;
+   {
+      const ReadHolder lock(this);
+      const auto entry = _sessions.find(id);
+      if (entry == _sessions.end()) {
+         return false;
+      }
+      found = entry->second;
+   }
+   const std::string expected = found->GetCsrfToken();
+   if (!expected.empty() && token() != expected) {
+      return false;
+   }
+   out = found;
+   return true;
+}
+
+void HttpSessionMap::RegisterHttpSession(const std::string& id, const std::string& appSessionId,
+                                         const std::string& csrfToken) {
+   LogTo(_logger.Get(), Logger::kTrivia, "RegisterHttpSession called for %1",
+         SessionLogId(appSessionId));
+   const Ref<HttpSession> session =
+         MakeRef<HttpSessionImpl>(id, appSessionId, csrfToken, &GetPool());
+   const WriteHolder lock(this);
+   _sessions.emplace(id, session);
+}
+
+bool HttpSessionMap::UnregisterHttpSession(const std::string& id) {
+   LogTo(_logger.Get(), Logger::kTrivia, "UnregisterHttpSession called");
+   const WriteHolder lock(this);
+   const auto entry = _sessions.find(id);
+   if (entry == _sessions.end()) {
+      return false;
+   }
+   LogTo(_logger.Get(), Logger::kTrivia, "UnregisterHttpSession %1",
+         SessionLogId(entry->second->GetAppSessionId()));
+   _sessions.erase(entry);
+   return true;
+}
+
+bool HttpSessionMap::RemoveSession(const std::string& id, Order::iterator position) {
+   const WriteHolder lock(this);
+   _order.erase(position);
+   const auto entry = _sessions.find(id);
+   if (entry == _sessions.end()) {
+      return false;
+   }
+   LogTo(_logger.Get(), Logger::kTrivia, "Removed session %1 (%2/%3)",
+         SessionLogId(entry->second->GetAppSessionId()), _sessions.size(),
+         _parameters.maxSessionCount);
+   _sessions.erase(entry);
+   return true;
+}
+
+HttpSessionMap& GetHttpSessionMap() {
+   // Never destroyed: requests may run until the process ends.
+   static HttpSessionMap& map = *[] {
+      auto* const created = new HttpSessionMap;
+      created->IncRef();
+      return created;
+   }();
+   return map;
+}
+
+// --- The session's part ---
+
+void HttpSessionObj::SetPosition(HttpSessionMap::Order::iterator position) {
+   const Synchronized lock(this);
+   _position = position;
+}
+
+std::string HttpSessionObj::GetHttpSessionId() {
+   const Synchronized lock(this);
+   return _httpSessionId;
+}
+
+void HttpSessionObj::SetResponse(Response* response) {
+   Ref<WeakLink> link;
+   if (response) {
+      response->GetLink(link);
+   }
+   const Synchronized lock(this);
+   _response.Swap(link);
+}
+
+Ref<Response> HttpSessionObj::GetResponse() {
+   Ref<Object> target;
+   return _response && _response->Resolve(target)
+                ? Ref<Response>(dynamic_cast<Response*>(target.Get()))
+                : nullptr;
+}
+
+// Copies of a session share this object, and each tells it of its end.
+void HttpSessionObj::SessionClosed() {
+   std::optional<HttpSessionMap::Order::iterator> position;
+   std::string id;
+   {
+      const Synchronized lock(this);
+      position = std::exchange(_position, std::nullopt);
+      id = _httpSessionId;
+   }
+   if (position) {
+      _map->RemoveSession(id, *position);
+   }
+}
+
+void HttpSessionObj::AuthDataChanged(bool authenticated) {
+   if (!authenticated) {
+      _map->UnregisterHttpSession(GetHttpSessionId());
+      return;
+   }
+   const std::string id = GenerateHttpSessionId();
+   Ref<Cookie> cookie;
+   CreateCookie(_cookieName, id, cookie);
+   cookie->SetHttpOnly(IsHttpOnlySessionCookie());
+   cookie->SetSecure(IsSecureSessionCookie());
+   Ref<Response> response;  // released without the lock, since that may end the session
+   const Synchronized lock(this);
+   if (!_httpSessionId.empty()) {
+      _map->UnregisterHttpSession(_httpSessionId);
+   }
+   response = GetResponse();
+   // The session may have been closed while it was told of the login.
+   if (!response || !_position) {
+      return;
+   }
+   _httpSessionId = id;
+   // First, since the client may use the cookie before this returns.
+   _map->RegisterHttpSession(id, _appSessionId, _csrfToken);
+   try {
+      response->SetCookie(cookie.Get());
+   } catch (...) {
+      _map->UnregisterHttpSession(id);  // it will never reach the client
+      throw;
+   }
+}
+
+// --- The published functions ---
+
+void GetSessionParameters(HttpSessionParameters& out) {
+   out = GetHttpSessionMap().GetParameters();
+}
+
+void SetSessionParameters(const HttpSessionParameters& parameters) {
+   GetHttpSessionMap().SetParameters(parameters);
+}
+
+void GetSessionLimits(int& timeout, int& maximum) {
+   const HttpSessionParameters parameters = GetHttpSessionMap().GetParameters();
+   timeout = static_cast<int>(parameters.sessionTimeout);
+   maximum = static_cast<int>(parameters.maxSessionCount);
+}
+
+void SetSessionLimits(int timeout, int maximum) {
+   GetHttpSessionMap().SetParameters({timeout, maximum, ""});
+}
+
+bool FindHttpSession(const std::string& id, const CsrfTokenProvider& token, Ref<HttpSession>& out) {
+   return GetHttpSessionMap().FindHttpSession(id, token, out);
+}
+
+}  // namespace Tarvex::Http

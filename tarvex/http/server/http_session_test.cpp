@@ -1,0 +1,217 @@
+#include "tarvex/http/server/http_session.h"
+
+#include <thread>
+
+#include "tarvex/http/message/uri.h"
+#include "tarvex/http/server/http_session_map.h"
+#include "tarvex/session/session_impl.h"
+#include "tarvex/testing/http_server.h"
+
+using namespace HttpTesting;
+
+namespace {
+
+constexpr char kCookie[] = "site";
+
+struct User : ObjectImpl, virtual SessionAuthData {
+   void SessionClosed() override {}
+   std::string GetUserName() override { return "alice"; }
+   void GetStats(PerfCounter::LwStatsBuilder&) override {}
+};
+
+// Each answer begins with what became of the session.
+class HttpSessionTest : public HttpServerTest {
+protected:
+   HttpSessionTest() {
+      CreateSessionPool(_pool);
+      _map = MakeRef<HttpSessionMap>(_pool.Get());
+      On("/login", [this](Request* request, Response* response) {
+         Resolve(request, response,
+                 [](Session* session) { session->SetAuthData(MakeRef<User>().Get()); });
+      });
+      On("/logout", [this](Request* request, Response* response) {
+         Resolve(request, response, [](Session* session) { session->SetAuthData(nullptr); });
+      });
+      On("/", [this](Request* request, Response* response) {
+         Resolve(request, response, [](Session*) {});
+      });
+      Start();
+   }
+   ~HttpSessionTest() override {
+      std::vector<Ref<Session>> sessions;
+      _pool->GetAllSessions(sessions);
+      for (const Ref<Session>& session : sessions) {
+         _pool->UnregisterSession(session->GetId());
+      }
+   }
+
+   void Resolve(Request* request, Response* response, const std::function<void(Session*)>& use) {
+      Ref<Session> session;
+      const ResolveSessionStatus status =
+            ResolveSession(*_map, request, kCookie, response, session);
+      EXPECT_EQ(session, response->GetSession());
+      if (session) {
+         use(session.Get());
+      }
+      constexpr const char* kNames[] = {"none", "existing", "new", "stale"};
+      Write(response, kNames[status + 1]);
+      response->Complete();
+   }
+
+   // Returns the status, and sets the cookie that the answer brings.
+   std::string Visit(const std::string& target, std::string& cookie,
+                     const std::string& fields = "") {
+      const std::string sent = cookie.empty() ? "" : "Cookie: site=" + cookie + "\r\n";
+      const std::string answer = Exchange("GET " + target + " HTTP/1.1\r\nConnection: close\r\n" +
+                                          sent + fields + "\r\n");
+      const std::string begin = "Set-Cookie: site=\"";
+      if (const size_t at = answer.find(begin); at != answer.npos) {
+         cookie = answer.substr(at + begin.size(), 40);
+         EXPECT_TRUE(answer.substr(at + begin.size() + 40)
+                           .starts_with("\"; Path=/; HttpOnly; Secure\r\n"))
+               << answer;
+         EXPECT_EQ(cookie.npos, cookie.find_first_not_of("0123456789abcdef"));
+         EXPECT_EQ(at, answer.rfind("Set-Cookie"));
+      }
+      return answer.substr(answer.find("\r\n\r\n") + 4);
+   }
+
+   bool IsValid(const std::string& cookie) {
+      Ref<HttpSession> found;
+      return _map->FindHttpSession(
+            cookie, [] { return ""; }, found);
+   }
+
+   // Without a request that holds it.
+   Ref<Session> Create(const std::string& id) {
+      Ref<Session> session;
+      EXPECT_TRUE(_map->CreateAppSession(id, kCookie, "", nullptr, session));
+      return session;
+   }
+
+   Ref<SessionPool> _pool;
+   Ref<HttpSessionMap> _map;
+};
+
+TEST_F(HttpSessionTest, EachLoginGivesANewCookieAndEndsTheOldOne) {
+   std::string cookie;
+   EXPECT_EQ("new", Visit("/", cookie));
+   EXPECT_EQ("", cookie);
+   EXPECT_EQ("new", Visit("/login", cookie));
+   const std::string first = cookie;
+   EXPECT_EQ("existing", Visit("/", cookie));
+   EXPECT_EQ(first, cookie);
+   EXPECT_EQ("existing", Visit("/login", cookie));
+   EXPECT_NE(first, cookie);
+   EXPECT_FALSE(IsValid(first));
+   EXPECT_TRUE(IsValid(cookie));
+   EXPECT_EQ("existing", Visit("/logout", cookie));
+   EXPECT_EQ("stale", Visit("/", cookie));
+   // The login of a client that chose its cookie itself.
+   std::string chosen(40, 'a');
+   EXPECT_EQ("stale", Visit("/login", chosen));
+   EXPECT_NE(std::string(40, 'a'), chosen);
+}
+
+// The cookie goes to the latest response, whose head may be on its way already.
+TEST_F(HttpSessionTest, ALoginMayMeetTheAnswerToAnotherRequest) {
+   std::string cookie;
+   Visit("/login", cookie);
+   Ref<HttpSession> record;
+   Ref<Session> session;
+   ASSERT_TRUE(_map->FindHttpSession(cookie, nullptr, record) && record->LookupAppSession(session));
+   On("/same", [&](Request*, Response* response) {
+      Ref<SessionObject> object;
+      session->LookupObject(kHttpSessionKey, object);
+      dynamic_cast<HttpSessionObj&>(*object).SetResponse(response);
+      response->SendStatus(ResponseCode::Ok);
+   });
+   std::atomic<bool> isDone{false};
+   std::thread logins([&] {
+      while (!isDone) {
+         session->SetAuthData(MakeRef<User>().Get());
+      }
+   });
+   for (int i = 0; i < 100; ++i) {
+      EXPECT_TRUE(Exchange("GET /same HTTP/1.1\r\n\r\n").starts_with("HTTP/1.1 200 OK\r\n"));
+   }
+   isDone = true;
+   logins.join();
+}
+
+TEST_F(HttpSessionTest, ARequestShowsTheTokenOfItsSession) {
+   const std::string token = "a+b%2B/c==";
+   std::string cookie, other;
+   Visit("/login", cookie, "Ostrel-CSRF-Token: " + token + "\r\n");
+   Visit("/login", other, "X: y\r\n");
+   const std::string encoded = URLEncode(token);
+   const struct {
+      std::string target, fields, status;
+   } cases[] = {
+         {"/", "ostrel-csrf-token: " + token + "\r\n", "existing"},
+         {"/?a=1&Ostrel-CSRF-Token=" + encoded + "&b", "", "existing"},
+         {"/?Ostrel-CSRF-Token=" + encoded + "#x", "", "existing"},
+         {"/?ostrel-csrf-token=" + encoded, "", "stale"},
+         {"/?Ostrel-CSRF-Token=" + encoded, "Ostrel-CSRF-Token:\r\n", "stale"},
+         {"/", "Ostrel-CSRF-Token: A+b%2B/c==\r\n", "stale"},
+         {"/", "", "stale"},
+   };
+   for (const auto& item : cases) {
+      EXPECT_EQ(item.status, Visit(item.target, cookie, item.fields))
+            << item.target << " " << item.fields;
+   }
+   EXPECT_EQ("existing", Visit("/", other, "Ostrel-CSRF-Token: any\r\n"));
+}
+
+TEST_F(HttpSessionTest, AtTheLimitTheOldestUnusedSessionGoes) {
+   _map->SetParameters({0, 2, ""});
+   const Ref<Session> first = Create("1"), second = Create("2");
+   first->AddLease();
+   const Ref<Session> third = Create("3");
+   EXPECT_FALSE(first->IsClosed());
+   EXPECT_TRUE(second->IsClosed());
+   third->SetAuthData(MakeRef<User>().Get());
+   Ref<Session> none;
+   EXPECT_FALSE(_map->CreateAppSession("4", kCookie, "", nullptr, none));
+   EXPECT_FALSE(none);
+   std::string cookie;
+   EXPECT_EQ("none", Visit("/login", cookie));
+   EXPECT_EQ("", cookie);
+   // One place more, whoever ends the session, and only one although a copy ends too.
+   {
+      Ref<SessionObject> shared;
+      third->LookupObject(kHttpSessionKey, shared);
+      third->CloseSession();
+      shared->SessionClosed();
+   }
+   EXPECT_EQ("new", Visit("/login", cookie));
+   EXPECT_EQ("existing", Visit("/", cookie));
+   EXPECT_FALSE(_map->CreateAppSession("5", kCookie, "", nullptr, none));
+   _map->SetParameters({0, -1, ""});
+   Create("5");
+   EXPECT_EQ(30, _map->GetParameters().sessionTimeout);
+   EXPECT_EQ("Ostrel-CSRF-Token", _map->GetParameters().csrfTokenHeaderName);
+}
+
+TEST_F(HttpSessionTest, ASessionThatEndsTakesItsCookieAlong) {
+   std::string cookie;
+   Visit("/login", cookie);
+   Ref<HttpSession> record;
+   ASSERT_TRUE(_map->FindHttpSession(cookie, nullptr, record));
+   EXPECT_EQ(30 * 60'000'000ll, [&] {
+      Ref<Session> session;
+      EXPECT_TRUE(record->LookupAppSession(session));
+      return session->GetConfiguredIdleTimeout();
+   }());
+   _pool->UnregisterSession(record->GetAppSessionId());
+   EXPECT_FALSE(IsValid(cookie));
+   Ref<Session> session;
+   EXPECT_FALSE(record->LookupAppSession(session));
+   // A login when no response is left that could tell the client.
+   session = Create("1");
+   session->SetAuthData(MakeRef<User>().Get());
+   EXPECT_EQ("", GetHttpSessionIdFromAppSession(session.Get()));
+   EXPECT_EQ("", GetHttpSessionIdFromAppSession(MakeRef<DummySession>().Get()));
+}
+
+}  // namespace

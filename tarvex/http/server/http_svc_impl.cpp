@@ -1,0 +1,190 @@
+#include "tarvex/http/server/http_svc_impl.h"
+
+#include "tarvex/core/app.h"
+#include "tarvex/core/thread_pool.h"
+#include "tarvex/http/server/http_connection.h"
+
+namespace Tarvex::Http {
+
+using Platform::MutexLock;
+using Service::Logger;
+using Service::LogTo;
+
+Ref<RequestHandler> HttpRoutes::Find(std::string target) const {
+   while (!target.empty()) {
+      const auto found = handlers.find(target);
+      if (found != handlers.end()) {
+         return found->second;
+      }
+      if (target.size() > 1 && target.back() == '/') {
+         target.pop_back();
+      } else {
+         const size_t cut = target.find_last_of("/?#");
+         target.resize(cut == target.npos ? 0 : cut);
+      }
+   }
+   return defaultHandler;
+}
+
+HttpSvcImpl::HttpSvcImpl(System::ServerSocket* socket, Logger* logger, Service::Config::View* view,
+                         const std::vector<ResponseHeaderDefinition>& headers)
+      : _logger([logger] {
+           Logger* const parent = logger ? logger : Service::GetDefaultLoggerSafe();
+           return parent->CreateLogger(parent->GetSubsystemName() + ".HTTPService");
+        }()),
+        _connectionLogger(_logger->CreateLogger(_logger->GetSubsystemName() + ".HttpConnection")),
+        _config(std::make_shared<const HttpSvcConfig>(view, _logger.Get(), headers)),
+        _socket(socket),
+        _routes(std::make_shared<HttpRoutes>()) {}
+
+const char* HttpSvcImpl::GetStateName(OpState state) {
+   return state == OpState::kStarted ? "started" : state == OpState::kReady ? "ready" : "not-ready";
+}
+
+void HttpSvcImpl::Register(const std::function<void(HttpRoutes&)>& change) {
+   const MutexLock lock(_mutex);
+   if (_state == OpState::kStarted) {
+      throw AlreadyInitializedException();
+   }
+   change(*_routes);
+   if (_socket) {
+      _state = OpState::kReady;
+   }
+}
+
+void HttpSvcImpl::SetDefaultRequestHandler(RequestHandler* handler) {
+   Register([&](HttpRoutes& routes) { routes.defaultHandler = handler; });
+}
+
+void HttpSvcImpl::SetRequestHandler(const std::string& path, RequestHandler* handler) {
+   Register([&](HttpRoutes& routes) { routes.handlers[path] = handler; });
+}
+
+RequestHandler* HttpSvcImpl::GetDefaultRequestHandler() {
+   const MutexLock lock(_mutex);
+   return _routes->defaultHandler.Get();
+}
+
+void HttpSvcImpl::Start() {
+   Ref<System::ServerSocket> socket;
+   {
+      const MutexLock lock(_mutex);
+      if (_state == OpState::kStarted) {
+         LogTo(_logger.Get(), Logger::kInfo, "Request to start ignored, already started");
+         return;
+      }
+      if (!_socket) {
+         throw Exception("ServerSocket not set");
+      }
+      if (_state == OpState::kNotReady) {
+         throw Exception("No RequestHandler has been set");
+      }
+      socket = _socket;
+      _state = OpState::kStarted;
+      _served.store(_routes);
+   }
+   Accept();
+   LogTo(_logger.Get(), Logger::kInfo, "Http Service started: %1",
+         static_cast<const Object*>(socket.Get()));
+}
+
+void HttpSvcImpl::Stop() {
+   Ref<System::ServerSocket> socket;
+   std::shared_ptr<const HttpRoutes> released;  // handlers go without the lock
+   {
+      const MutexLock lock(_mutex);
+      socket = std::exchange(_socket, nullptr);
+      released = std::exchange(_routes, std::make_shared<HttpRoutes>());
+      _served.store(nullptr);
+      if (_state == OpState::kStarted) {
+         LogTo(_logger.Get(), Logger::kVerbose, "Stopped HTTP service");
+      }
+      _state = OpState::kNotReady;
+   }
+   if (socket) {
+      socket->Close();
+   }
+}
+
+void HttpSvcImpl::Accept() {
+   Ref<System::ServerSocket> socket;
+   {
+      const MutexLock lock(_mutex);
+      socket = _socket;
+   }
+   if (!socket) {
+      LogTo(_logger.Get(), Logger::kInfo, "Socket closed, not issuing another Accept");
+      return;
+   }
+   const Ref<HttpSvcImpl> self(this);
+   try {
+      socket->AsyncAccept(
+            [self](System::ServerSocket*, Exception* exception) {
+               if (exception) {
+                  self->RetryAccept(*exception);
+               } else {
+                  self->Accept();
+               }
+            },
+            [self](System::Stream* stream, Exception* exception) {
+               self->OnAccepted(stream, exception);
+            });
+   } catch (const Exception& exception) {
+      RetryAccept(exception);
+   }
+}
+
+void HttpSvcImpl::RetryAccept(const Exception& exception) {
+   const Ref<HttpSvcImpl> self(this);
+   Ref<System::ScheduledItem> item;
+   System::GetThreadPoolOrApps()->ScheduleLongTaskAfter(
+         [self](System::ScheduledItem*) { self->Accept(); }, _config->acceptRetryDelay, item);
+   const MutexLock lock(_mutex);
+   LogTo(_logger.Get(), GetFaultLevel(), "accept failure %1 on socket %2", &exception,
+         static_cast<const Object*>(_socket.Get()));
+}
+
+Logger::LogLevel HttpSvcImpl::GetFaultLevel() const {
+   return _socket ? Logger::kError : Logger::kVerbose;
+}
+
+void HttpSvcImpl::OnAccepted(System::Stream* stream, Exception* exception) {
+   if (exception || !stream) {
+      const MutexLock lock(_mutex);
+      if (exception) {
+         LogTo(_logger.Get(), GetFaultLevel(), "accept failure %1 on stream %2", exception,
+               static_cast<const Object*>(stream));
+      }
+      if (!stream) {
+         LogTo(_logger.Get(), GetFaultLevel(), "stream is null - no read scheduled");
+      }
+      return;
+   }
+   try {
+      MakeRef<HttpConnection>(this, stream)->Start();
+   } catch (const Exception& fault) {
+      LogTo(_logger.Get(), Logger::kError, "First read failed on stream %1: %2",
+            static_cast<const Object*>(stream), &fault);
+   }
+}
+
+std::string HttpSvcImpl::ToString() const {
+   const MutexLock lock(_mutex);
+   return ASPrint(
+         "HttpSvcImpl @0x%1 {_logger=0x%2, _socket=0x%3, _defaultRequestHandler=0x%4, _opState=%5 "
+         "}",
+         static_cast<const void*>(this), static_cast<const void*>(_logger.Get()),
+         static_cast<const void*>(_socket.Get()),
+         static_cast<const void*>(_routes->defaultHandler.Get()), GetStateName(_state));
+}
+
+void CreateHttpSvc(System::ServerSocket* socket, Logger* logger,
+                   const std::vector<ResponseHeaderDefinition>& headers, Ref<HttpSvc>& out) {
+   Ref<Service::Config::View> view;
+   if (Service::App* const app = Service::GetApp()) {
+      app->GetConfig()->GetView("tarvex/http", view);
+   }
+   out = MakeRef<HttpSvcImpl>(socket, logger, view.Get(), headers);
+}
+
+}  // namespace Tarvex::Http

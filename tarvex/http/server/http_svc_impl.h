@@ -1,0 +1,68 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+
+#include "tarvex/core/lockable_impl.h"
+#include "tarvex/http/server/http_svc.h"
+#include "tarvex/http/server/server_settings.h"
+#include "tarvex/platform/mutex.h"
+
+namespace Tarvex::Http {
+
+// Who serves which path. Never changes once requests are looked up in it.
+struct HttpRoutes {
+   // Null when nobody serves the target, a path with its query.
+   Ref<RequestHandler> Find(std::string target) const;
+
+   std::map<std::string, Ref<RequestHandler>> handlers;
+   Ref<RequestHandler> defaultHandler;
+};
+
+class HttpSvcImpl : public ObjectImpl, public virtual HttpSvc {
+public:
+   HttpSvcImpl(System::ServerSocket* socket, Service::Logger* logger, Service::Config::View* view,
+               const std::vector<ResponseHeaderDefinition>& headers);
+
+   void Start() override;
+   void Stop() override;
+   void SetDefaultRequestHandler(RequestHandler* handler) override;
+   RequestHandler* GetDefaultRequestHandler() override;
+   void SetRequestHandler(const std::string& path, RequestHandler* handler) override;
+   int64_t GetReadTimeout() override { return _config->readTimeout; }
+   int64_t GetWriteTimeout() override { return _config->writeTimeout; }
+   int64_t GetAuthenticatedReadTimeout() override { return _config->authenticatedReadTimeout; }
+   int64_t GetAuthenticatedWriteTimeout() override { return _config->authenticatedWriteTimeout; }
+   std::string ToString() const override;
+
+   const std::shared_ptr<const HttpSvcConfig>& GetSharedConfig() const { return _config; }
+   Service::Logger* GetConnectionLogger() const { return _connectionLogger.Get(); }
+   // Null unless the service is started.
+   std::shared_ptr<const HttpRoutes> GetRoutes() const { return _served.load(); }
+
+private:
+   enum class OpState { kNotReady, kReady, kStarted };
+
+   static const char* GetStateName(OpState state);
+
+   // Accepts the next connection, and tries again later when that fails.
+   void Accept();
+   void RetryAccept(const Exception& exception);
+   void OnAccepted(System::Stream* stream, Exception* exception);
+   // Of a failed accept. When the socket was closed on purpose, it is no fault.
+   Service::Logger::LogLevel GetFaultLevel() const TARVEX_REQUIRES(_mutex);
+   void Register(const std::function<void(HttpRoutes&)>& change);
+
+   const Ref<Service::Logger> _logger;
+   const Ref<Service::Logger> _connectionLogger;
+   const std::shared_ptr<const HttpSvcConfig> _config;
+   mutable Platform::Mutex _mutex;
+   Ref<System::ServerSocket> _socket TARVEX_GUARDED_BY(_mutex);
+   std::shared_ptr<HttpRoutes> _routes TARVEX_GUARDED_BY(_mutex);
+   OpState _state TARVEX_GUARDED_BY(_mutex) = OpState::kNotReady;
+   // What requests see.
+   std::atomic<std::shared_ptr<const HttpRoutes>> _served;
+};
+
+}  // namespace Tarvex::Http

@@ -1,0 +1,409 @@
+#include "tarvex/http/server/http_svc.h"
+
+#include <thread>
+
+#include "tarvex/config/config_factory.h"
+#include "tarvex/http/server/request_body.h"
+#include "tarvex/testing/http_server.h"
+#include "tarvex/testing/wait_until.h"
+
+using namespace HttpTesting;
+
+namespace {
+
+using HttpSvcTest = HttpServerTest;
+
+constexpr char kOk[] = "HTTP/1.1 200 OK\r\n";
+
+TEST_F(HttpSvcTest, FramesTheBodyAsTheClientCanTakeIt) {
+   const std::string small(14'280, 's'), large(20'000, 'l');
+   On("/small", [&](Request*, Response* response) {
+      Write(response, small);
+      response->Complete();
+   });
+   On("/large", [&](Request*, Response* response) {
+      Write(response, large);
+      response->Complete();
+   });
+   On("/announced", [&](Request*, Response* response) {
+      response->SetContentLength(20'000);
+      Write(response, large);
+      EXPECT_THROW(Write(response, "x"), IOException);
+   });
+   On("/later", [&](Request*, Response* response) {
+      const Ref<Response> kept(response);
+      response->AsyncWrite(large.data(), 20'000, [kept](Response* done, Exception* exception) {
+         EXPECT_EQ(nullptr, exception);
+         done->Complete();
+      });
+   });
+   Start();
+   const std::string last = "Connection: close\r\n";
+   const std::string with = "Connection: close\r\n\r\n";
+   const std::string chunks = kOk + last + "Transfer-Encoding: chunked\r\n\r\n37C8\r\n" +
+                              large.substr(0, 14'280) + "\r\n1658\r\n" + large.substr(0, 5'720) +
+                              "\r\n0\r\n\r\n";
+   const struct {
+      std::string request, response;
+   } cases[] = {
+         {"GET /small HTTP/1.1\r\n" + with, kOk + last + "Content-Length: 14280\r\n\r\n" + small},
+         {"GET /large HTTP/1.1\r\n" + with, chunks},
+         {"GET /later HTTP/1.1\r\n" + with, chunks},
+         {"GET /large HTTP/1.0\r\n\r\n", kOk + last + "\r\n" + large},
+         {"GET /announced HTTP/1.1\r\n" + with,
+          kOk + last + "Content-Length: 20000\r\n\r\n" + large},
+         {"GET /large HTTP/1.1\r\nUser-Agent: Ostrel-client\r\n" + with,
+          kOk + last + "Content-Length: 20000\r\n\r\n" + large},
+         {"HEAD /large HTTP/1.1\r\n" + with, kOk + last + "Content-Length: 20000\r\n\r\n"},
+         {"HEAD /announced HTTP/1.1\r\n" + with, kOk + last + "Content-Length: 20000\r\n\r\n"},
+   };
+   for (const auto& item : cases) {
+      const std::string response = Exchange(item.request);
+      EXPECT_TRUE(response == item.response)
+            << item.request << response.substr(0, 300) << " ... " << response.size();
+   }
+}
+
+TEST_F(HttpSvcTest, TheNextRequestBeginsWhereThisOneEnds) {
+   On("/ignore", [](Request*, Response* response) {
+      Write(response, "i");
+      response->Complete();
+   });
+   On("/echo", [](Request* request, Response* response) {
+      std::string body(100'000, '\0');
+      const int32_t length = request->Read(body.data(), 100'000);
+      Write(response, body.substr(0, std::max(length, 0)));
+      response->Complete();
+   });
+   Start();
+   // Bodies that look like requests, unread, and all in one packet or cut at every byte.
+   const std::string inner = "GET /x HTTP/1.1\r\n\r\n";
+   const std::string requests =
+         "POST /ignore HTTP/1.1\r\nContent-Length: 19\r\n\r\n" + inner +
+         "\r\nPOST /ignore HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n13;a=b\r\n" + inner +
+         "\r\n0\r\nT: t\r\n\r\nPOST /echo HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n"
+         "3\r\nabc\r\n2\r\nde\r\n0\r\n\r\nPOST /echo HTTP/1.1\r\nContent-Length: 2\r\n"
+         "Connection: close\r\n\r\nfg";
+   const std::string keep = std::string(kOk) + "Connection: Keep-Alive\r\nContent-Length: ";
+   const std::string responses = keep + "1\r\n\r\ni" + keep + "1\r\n\r\ni" + keep +
+                                 "5\r\n\r\nabcde" + kOk +
+                                 "Connection: close\r\nContent-Length: 2\r\n\r\nfg";
+   EXPECT_EQ(responses, Exchange(requests));
+   Client slow(_port);
+   for (const char c : requests) {
+      slow.Send({&c, 1});
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
+   }
+   EXPECT_EQ(responses, Undated(slow.ReadAll()));
+   // The most that is read away, so that the connection goes on as the answer says.
+   const std::string most(RequestBody::kMostDiscarded, 'm');
+   EXPECT_EQ(keep + "1\r\n\r\ni" + kOk + "Connection: close\r\nContent-Length: 1\r\n\r\ni",
+             Exchange("POST /ignore HTTP/1.1\r\nContent-Length: " + std::to_string(most.size()) +
+                      "\r\n\r\n" + most + "GET /ignore HTTP/1.1\r\nConnection: close\r\n\r\n"));
+   // Too much to read away: said in the answer, which arrives all the same.
+   const std::string upload(10'000'000, 'u');
+   Client client(_port);
+   client.Send("POST /ignore HTTP/1.1\r\nContent-Length: 10000000\r\n\r\n");
+   std::thread sender(
+         [&] { (void)!send(client.GetSocket(), upload.data(), upload.size(), MSG_NOSIGNAL); });
+   const std::string answer = client.ReadUntil("\r\n\r\ni");
+   EXPECT_EQ(std::string(kOk) + "Connection: close\r\nContent-Length: 1\r\n\r\ni", Undated(answer));
+   shutdown(client.GetSocket(), SHUT_RDWR);
+   sender.join();
+}
+
+TEST_F(HttpSvcTest, RefusesWhatOthersMayHaveReadInAnotherWay) {
+   On("/", [](Request* request, Response* response) {
+      char body[100];
+      Write(response, request->Read(body, sizeof body) > 0 ? "body" : "none");
+      response->Complete();
+   });
+   Start();
+   const std::string get = "GET / HTTP/1.1\r\n";
+   const std::string post = "POST / HTTP/1.1\r\n";
+   for (const std::string& request :
+        {post + "Transfer-Encoding: gzip, chunked\r\n\r\n",
+         post + "Content-Length: +5\r\n\r\nabcde", post + "Content-Length: \r\n\r\n",
+         post + "Content-Length : 5\r\n\r\nabcde", get + "A: b\r\n c\r\n\r\n",
+         get + "A: b\nB: c\r\n\r\n", get + "A: b\rB: c\r\n\r\n",
+         get + std::string("A: \0b\r\n\r\n", 9), std::string("G") + std::string(21'000, 'e'),
+         std::string("GET /\tx HTTP/1.1\r\n\r\n")}) {
+      EXPECT_TRUE(Exchange(request).starts_with("HTTP/1.1 400 Bad Request\r\n"))
+            << request.substr(0, 60);
+   }
+   for (const std::string& request :
+        {post + "Transfer-Encoding: chunked\r\n\r\n0x5\r\nabcde\r\n0\r\n\r\n",
+         post + "Transfer-Encoding: chunked\r\n\r\n;\r\n\r\n",
+         post + "Transfer-Encoding: chunked\r\n\r\nfffffffffffffffff\r\nabcde",
+         post + "Transfer-Encoding: chunked\r\n\r\n5\r\nabcdefg\r\n0\r\n\r\n"}) {
+      EXPECT_EQ("", Exchange(request)) << request;
+   }
+   const std::string both =
+         post + "Content-Length: 3\r\nTransfer-Encoding: chunked\r\n\r\n1\r\na\r\n0\r\n\r\n" + get +
+         "\r\n";
+   EXPECT_EQ(std::string(kOk) + "Connection: close\r\nContent-Length: 4\r\n\r\nbody",
+             Exchange(both));
+   EXPECT_TRUE(Exchange("BREW / HTTP/1.1\r\n\r\n").starts_with("HTTP/1.1 501 Not Implemented"));
+   EXPECT_TRUE(Exchange("PATCH / HTTP/1.1\r\n\r\n").starts_with("HTTP/1.1 501 Not Implemented"));
+   EXPECT_TRUE(Exchange("GET /%ff HTTP/1.1\r\n\r\n").ends_with("Invalid UTF-8"));
+   const std::string longest = get + "A: " + std::string(20'480 - get.size() - 7 - 19, 'a') +
+                               "\r\nConnection: close\r\n\r\n";
+   EXPECT_TRUE(Exchange(longest).starts_with(kOk)) << longest.size();
+}
+
+TEST_F(HttpSvcTest, AnAnswerMayComeLaterOrNever) {
+   std::thread answering;
+   On("/later", [&](Request* request, Response* response) {
+      const Ref<Request> kept(request);
+      const Ref<Response> other(response);
+      answering = std::thread([kept, other] {
+         JoinPool();
+         std::this_thread::sleep_for(std::chrono::milliseconds(20));
+         other->SendStatus(ResponseCode::Forbidden);
+         other->Close();  // hits nobody
+      });
+   });
+   On("/never", [](Request*, Response*) {});
+   On("/throws", [](Request*, Response*) { throw std::runtime_error("no"); });
+   On("/half", [](Request*, Response* response) {
+      response->SetContentLength(20'000);
+      Write(response, std::string(15'000, 'h'));
+      response->Complete();
+   });
+   Start();
+   EXPECT_TRUE(Exchange("GET /later HTTP/1.1\r\n\r\n").starts_with("HTTP/1.1 403 Forbidden\r\n"));
+   answering.join();
+   EXPECT_EQ("", Exchange("GET /never HTTP/1.1\r\n\r\n"));
+   EXPECT_EQ("", Exchange("GET /throws HTTP/1.1\r\n\r\n"));
+   // Less than was announced: only the end of the connection can tell.
+   EXPECT_TRUE(Exchange("GET /half HTTP/1.1\r\n\r\nGET /never HTTP/1.1\r\n\r\n").ends_with("hhh"));
+}
+
+TEST_F(HttpSvcTest, AHeadNobodyCanAddLinesTo) {
+   On("/", [](Request*, Response* response) {
+      EXPECT_THROW(response->SetField("A", "b\r\nC: d"), InvalidArgumentException);
+      EXPECT_THROW(response->SetField("A\n", "b"), InvalidArgumentException);
+      EXPECT_THROW(response->SendUnauthorized("a\nb"), InvalidArgumentException);
+      EXPECT_THROW(response->Redirect("/\r\n"), InvalidArgumentException);
+      response->SetField("Content-Length", "2");
+      response->SetField("Transfer-Encoding", "chunked");
+      for (const char* name : {"a", "b"}) {
+         Ref<Cookie> cookie;
+         CreateCookie(name, "1", cookie);
+         response->AddCookie(cookie.Get());
+      }
+      Write(response, "abc");
+      EXPECT_THROW(response->SetField("A", "b"), IOException);
+      EXPECT_THROW(response->SendContinue(), IOException);
+   });
+   Start();
+   EXPECT_EQ(std::string(kOk) +
+                   "Set-Cookie: a=\"1\"; Path=/\r\nSet-Cookie: b=\"1\"; Path=/\r\n"
+                   "Connection: close\r\nContent-Length: 2\r\n\r\nab",
+             Exchange("GET / HTTP/1.0\r\n\r\n"));
+}
+
+TEST_F(HttpSvcTest, SlowClientsHoldNoWorker) {
+   constexpr size_t kLength = 30'000'000;
+   // The writes to clients that never read end after the test.
+   On("/large",
+      [large = std::make_shared<const std::string>(kLength, 'l')](Request*, Response* response) {
+         const Ref<Response> kept(response);
+         response->SetContentLength(kLength);
+         response->AsyncWrite(large->data(), kLength, [kept, large](Response*, Exception*) {});
+      });
+   On("/small", [](Request*, Response* response) { response->SendStatus(ResponseCode::Ok); });
+   Start();
+   std::vector<std::unique_ptr<Client>> clients;
+   for (int i = 0; i < 60; ++i) {
+      clients.push_back(std::make_unique<Client>(_port));
+      // Never reads, or never ends its head.
+      clients.back()->Send(i % 2 ? "GET /large HTTP/1.1\r\n\r\n" : "GET /large HTTP/1.1\r\nA: ");
+   }
+   EXPECT_TRUE(Exchange("GET /small HTTP/1.1\r\n\r\n").starts_with(kOk));
+   EXPECT_EQ(
+         kLength, clients[1]->ReadUntil("\r\n\r\n").empty() ? 0 : [&] {
+            size_t total = 0;
+            char buffer[65536];
+            while (total < kLength) {
+               total += static_cast<size_t>(read(clients[1]->GetSocket(), buffer, sizeof buffer));
+            }
+            return total;
+         }());
+}
+
+TEST_F(HttpSvcTest, AnswersArriveWhileTheClientStillSends) {
+   Start();
+   // As much as a head may have, then more while the answer is on its way.
+   Client client(_port);
+   client.Send("G" + std::string(20'479, 'e'));
+   for (int i = 0; i < 3; ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      client.Send("eee");  // refused after a reset
+   }
+   shutdown(client.GetSocket(), SHUT_WR);
+   EXPECT_TRUE(client.ReadAll().starts_with("HTTP/1.1 400"));
+}
+
+TEST_F(HttpSvcTest, AHandlerReadsOnAfterItsAnswer) {
+   char body[8] = {};
+   std::atomic<uint64_t> received{0};
+   On("/", [&](Request* request, Response* response) {
+      request->AsyncRead(body, sizeof body,
+                         [&](Request*, Exception*, uint64_t count) { received = count; });
+      response->SendStatus(ResponseCode::Ok);
+   });
+   Start();
+   Client client(_port);
+   client.Send("POST / HTTP/1.1\r\nContent-Length: 3\r\n\r\n");
+   EXPECT_TRUE(client.ReadAll().starts_with(kOk));
+   client.Send("abc");
+   EXPECT_TRUE(WaitUntil([&] { return received == 3; }));
+   EXPECT_STREQ("abc", body);
+}
+
+TEST_F(HttpSvcTest, AHeadAndAnUnwantedBodyHaveOneTimeoutForAllOfIt) {
+   On("/", [](Request*, Response* response) {
+      Write(response, "i");
+      response->Complete();
+   });
+   Ref<Service::Config> config;
+   Ref<Service::Config::View> view;
+   Service::CreateScratchConfig(config);
+   config->GetRootView(view);
+   view->Set("readTimeoutMs", 200);
+   Start(view.Get());
+   for (const bool isBody : {false, true}) {
+      Client client(_port);
+      client.Send(std::string("POST / HTTP/1.1\r\nContent-Length: 1000\r\n") +
+                  (isBody ? "\r\n" : ""));
+      if (isBody) {
+         client.ReadUntil("\r\n\r\ni");
+      }
+      char end;
+      int sent = 0;
+      for (; sent < 100 && recv(client.GetSocket(), &end, 1, MSG_DONTWAIT) < 0 && errno == EAGAIN;
+           ++sent) {
+         client.Send("b");
+         std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      }
+      EXPECT_LT(sent, 100) << isBody;
+   }
+}
+
+// Fails in each way that an accept can fail, then works.
+class FailingSocket : public ObjectImpl, public virtual System::ServerSocket {
+public:
+   explicit FailingSocket(System::ServerSocket* socket) : _socket(socket) {}
+
+   void Accept(Ref<System::Stream>&) override {}
+   void AsyncAccept(const System::AcceptCallback&) override {}
+   void AsyncAccept(const Functor<void, ServerSocket*, Exception*>& accepted,
+                    const Functor<void, System::Stream*, Exception*>& ready) override {
+      switch (++accepts) {
+         case 1:
+            throw SystemException();
+         case 2:
+            System::GetThreadPoolOrApps()->PostCompletion(new SystemException, 0,
+                                                          [=, this](Exception* exception, int32_t) {
+                                                             accepted(this, exception);
+                                                             ready(nullptr, exception);
+                                                          });
+            break;
+         default:
+            _socket->AsyncAccept(accepted, ready);
+      }
+   }
+   void Close() override { _socket->Close(); }
+
+   std::atomic<int> accepts{0};
+
+private:
+   const Ref<System::ServerSocket> _socket;
+};
+
+TEST_F(HttpSvcTest, GoesOnAcceptingAfterFailures) {
+   On("/", [](Request*, Response* response) { response->SendStatus(ResponseCode::Ok); });
+   Ref<Service::Config> config;
+   Ref<Service::Config::View> view;
+   Service::CreateScratchConfig(config);
+   config->GetRootView(view);
+   view->Set("delayAcceptHttpConnSec", 0);
+   Ref<System::TCPServerSocket> socket;
+   System::GetSystemFactorySafe()->CreateTCPServerSocket(socket);
+   _port = FindFreePort();
+   socket->Bind("127.0.0.1", _port);
+   _service = MakeRef<HttpSvcImpl>(MakeRef<FailingSocket>(socket.Get()).Get(), nullptr, view.Get(),
+                                   std::vector<ResponseHeaderDefinition>());
+   _service->SetDefaultRequestHandler(_handler.Get());
+   _service->Start();
+   EXPECT_TRUE(Exchange("GET / HTTP/1.1\r\n\r\n").starts_with(kOk));
+}
+
+TEST_F(HttpSvcTest, HandlersServeWhatLiesBelowTheirPath) {
+   HttpRoutes routes;
+   const Ref<RequestHandler> sdk(new TestHandler), slash(new TestHandler), root(new TestHandler);
+   routes.handlers = {{"/sdk", sdk}, {"/sdk/", slash}, {"/", root}};
+   routes.defaultHandler = _handler;
+   const std::pair<const char*, Ref<RequestHandler>> cases[] = {
+         {"/sdk", sdk},        {"/sdk/", slash},    {"/sdk//", slash},  {"/sdk?wsdl", sdk},
+         {"/sdk/x/y?z#", sdk}, {"/sdkx", _handler}, {"/SDK", _handler}, {"/", root},
+         {"/?q", root},        {"/a", _handler},    {"", _handler}};
+   for (const auto& [target, handler] : cases) {
+      EXPECT_EQ(handler, routes.Find(target)) << target;
+   }
+}
+
+TEST_F(HttpSvcTest, StartsOnceWithASocketAndAHandler) {
+   CreateHttpSvc(nullptr, nullptr, {}, _service);
+   EXPECT_THROW(_service->Start(), Exception);
+   Start();
+   _service->Start();
+   EXPECT_THROW(_service->SetRequestHandler("/a", nullptr), AlreadyInitializedException);
+   _service->Stop();
+   EXPECT_THROW(_service->Start(), Exception);
+}
+
+TEST(HttpServerSettings, ClassifyClientsAndConfigureFields) {
+   Ref<Service::Config> config;
+   Service::CreateScratchConfig(config);
+   Ref<Service::Config::View> view;
+   config->GetRootView(view);
+   const auto traits = [&](int32_t version, const char* connection, const char* agent) {
+      const HttpSvcConfig settings(view.Get(), Service::GetDefaultLoggerSafe(), {});
+      const std::string field = connection ? connection : "", name = agent ? agent : "";
+      const ClientTraits result = ComputeClientTraits(version, connection ? &field : nullptr,
+                                                      agent ? &name : nullptr, settings);
+      return std::string(result.CanKeepAlive ? "k" : "") + (result.UnderstandsChunking ? "c" : "") +
+             (result.NeedsContentLength ? "l" : "");
+   };
+   EXPECT_EQ("k", traits(0x100, "Keep-Alive", nullptr));
+   EXPECT_EQ("", traits(0x100, "keep-alive", nullptr));
+   EXPECT_EQ("kc", traits(0x110, "Close", nullptr));
+   EXPECT_EQ("c", traits(0x110, "close", "Ostrel-client/2"));
+   EXPECT_EQ("k", traits(0x110, nullptr, "Ostrel-client/3.5"));
+   EXPECT_EQ("kl", traits(0x110, nullptr, "Ostrel-client"));
+   view->Set("nonChunkingAgents", "(a*)*b");
+   EXPECT_EQ("k", traits(0x110, nullptr, "aab"));
+   EXPECT_EQ("kc", traits(0x110, nullptr, std::string(1'000, 'a').c_str()));
+   view->Set("nonChunkingAgents", "(");
+   EXPECT_EQ("kl", traits(0x110, nullptr, "Ostrel-client"));
+
+   const auto lines = [&] {
+      std::string text;
+      for (const auto& [name, value] :
+           ConfigureResponseHeaders(view.Get(), Service::GetDefaultLoggerSafe(),
+                                    GetDefaultResponseHeadersDefinitions())) {
+         text += name + ": " + value + "\n";
+      }
+      return text;
+   };
+   view->Set("XFrameOptionsHeader", "SAMEORIGIN");
+   EXPECT_EQ("", lines());
+   view->Set("EnableXFrameOptionsHeader", true);
+   EXPECT_EQ("X-Frame-Options: SAMEORIGIN\n", lines());
+   view->Set("XFrameOptionsHeader", "sameorigin");
+   EXPECT_EQ("X-Frame-Options: DENY\n", lines());
+}
+
+}  // namespace

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <atomic>
+#include <string>
+
+#include "tarvex/core/stream.h"
+#include "tarvex/http/message/head_scanner.h"
+#include "tarvex/http/server/request.h"
+#include "tarvex/http/server/request_body.h"
+
+namespace Tarvex::Http {
+
+// Finds the head of a request in a connection's input, to which bytes are added bit by bit.
+class RequestHeadReader {
+public:
+   explicit RequestHeadReader(InputBuffer& input) : _input(input) {}
+
+   // Reads the head and takes it off the input once it is there. Throws what RequestHeader::Parse
+   // throws.
+   bool TryRead(RequestHeader& out);
+
+private:
+   InputBuffer& _input;
+   HeadScanner _scanner{HeadScanner::Kind::kRequest, InputBuffer::kCapacity};
+};
+
+class RequestImpl : public ObjectImpl, public virtual Request {
+public:
+   RequestImpl(System::Stream* stream, RequestHeader head, InputBuffer input)
+         : _head(std::move(head)), _stream(stream), _body(_head, std::move(input)) {}
+
+   bool GetContentType(std::string& out) override { return _head.GetContentType(out); }
+   bool GetContentLength(int64_t& out) override { return _head.TryGetContentLength(out); }
+   int64_t GetContentLength() override { return _head.GetContentLength(); }
+   std::string GetURI() override;
+   std::string GetRawURI() override { return _head.GetRawURI(); }
+   bool GetCookie(const std::string& name, Ref<Cookie>& out) override;
+   void GetCookies(std::list<Ref<Cookie>>& out) override;
+   bool IsExpect100Continue() override;
+   bool IsChunked() override { return _head.IsChunked(); }
+   HttpMethod GetMethod() override { return _head.GetMethod(); }
+   int32_t GetVersion() override { return _head.GetVersion(); }
+   bool GetField(const std::string& name, std::string& out) override {
+      return _head.GetField(name, out);
+   }
+   void GetFields(FieldMap& out) override { _head.GetFields(out); }
+   const FieldMap& GetParameters() override { return _head.GetParameters(); }
+   bool IsKeepAlive() override { return _head.IsConnectionKeepAlive(); }
+   bool GetBasicCredentials(std::string& user, std::string& password) override;
+   void GetNativeObject(const std::type_info& kind, Ref<System::BindingInfo>& local,
+                        Ref<System::BindingInfo>& peer) override;
+   void GetClientAddress(std::string& out) override;
+   void AsyncRead(char* buffer, uint64_t length, const ReadCallback& callback) override;
+   int32_t Read(char* buffer, int32_t length) override;
+   void Close() override {}
+
+   // The head was wrong, so the body is unknown.
+   void Fail() { _hasFailed = true; }
+   bool HasFailed() const { return _hasFailed; }
+   // The client has been told to send its body.
+   void ContinueSent() { _isContinueSent = true; }
+   // Whether no further request can follow on the connection: nobody could tell where it begins,
+   // or too much of this one's body is unread.
+   bool EndsConnection();
+   // Gives the connection's input back, with what is left of the body. Null while somebody reads.
+   // Whoever reads later gets an exception.
+   RequestBody* TakeBody();
+
+private:
+   enum class Use { kFree, kReading, kTaken };
+
+   void BeginRead();
+   void EndRead(bool failed);
+   void Continue();
+   void OnDataRead(Exception* exception, int32_t count);
+   void OnInputRead(Exception* exception, int32_t count);
+   void Finish(Exception* exception, uint64_t count);
+
+   const RequestHeader _head;
+   const Ref<System::Stream> _stream;
+   RequestBody _body;  // belongs to whom _use says
+   std::atomic<Use> _use{Use::kFree};
+   std::atomic<bool> _hasFailed{false};
+   std::atomic<bool> _isContinueSent{false};
+   // Of the asynchronous read under way.
+   ReadCallback _callback;
+   char* _buffer = nullptr;
+   uint64_t _length = 0;
+   bool _isInCall = false;  // the caller of AsyncRead is still on the stack
+};
+
+}  // namespace Tarvex::Http

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "tarvex/http/server/http_session.h"
+#include "tarvex/http/server/request.h"
+#include "tarvex/http/server/response.h"
+
+namespace Tarvex::Http {
+
+enum ResolveSessionStatus : int32_t {
+   ExistingSession = 0,
+   NewSession = 1,
+   // The request has a session cookie, but it leads nowhere, or its CSRF token is wrong.
+   NewSessionStaleCookie = 2,
+   // There are too many sessions: answer 503.
+   NoSession = -1,
+};
+
+// Finds the session of a request, or makes a new one, and attaches it to the response, which holds
+// a lease on it. Once somebody logs in (Session::SetAuthData), and each time again, the response
+// gets a cookie of the given name with a new value; before that the client gets none. Clients send
+// it over TLS only, unless the setting "tarvex/http/secureSessionCookie" is false.
+TARVEX_API ResolveSessionStatus ResolveSession(Request* request, const std::string& cookieName,
+                                               Response* response, Ref<Session>& out);
+
+// From the value of a session cookie to the session. Without a token provider only sessions that
+// have no CSRF token are found.
+TARVEX_API bool GetAppSessionFromCookie(const std::string& id, Ref<Session>& out);
+TARVEX_API bool GetAppSessionFromCookie(const std::string& id, const CsrfTokenProvider& token,
+                                        Ref<Session>& out);
+// The value of the session's latest cookie; empty when there was none. After a logout it is no
+// longer valid.
+TARVEX_API std::string GetHttpSessionIdFromAppSession(Session* session);
+
+}  // namespace Tarvex::Http
