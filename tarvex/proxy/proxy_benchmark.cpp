@@ -10,6 +10,7 @@
 
 #include "tarvex/core/system_factory.h"
 #include "tarvex/proxy/proxy_svc.h"
+#include "tarvex/testing/few_processors.h"
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
 
@@ -293,15 +294,34 @@ void MoveThrough(benchmark::State& state) {
    state.SetItemsProcessed(state.iterations() * kBulk);
 }
 
-BENCHMARK(GetThrough<OurProxy>)->Name("proxy_get/ours")->UseRealTime();
-BENCHMARK(GetThrough<PlainRelay>)->Name("proxy_get/baseline")->UseRealTime();
-BENCHMARK(ConnectThrough<OurProxy>)->Name("proxy_connect/ours")->UseRealTime();
-BENCHMARK(ConnectThrough<PlainRelay>)->Name("proxy_connect/baseline")->UseRealTime();
-BENCHMARK_TEMPLATE(MoveThrough, OurProxy, Download)->Name("proxy_download/ours")->UseRealTime();
+BENCHMARK(GetThrough<OurProxy>)->Name("proxy_get/ours")->Apply(OnFewProcessors<2>)->UseRealTime();
+BENCHMARK(GetThrough<PlainRelay>)
+      ->Name("proxy_get/baseline")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK(ConnectThrough<OurProxy>)
+      ->Name("proxy_connect/ours")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK(ConnectThrough<PlainRelay>)
+      ->Name("proxy_connect/baseline")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK_TEMPLATE(MoveThrough, OurProxy, Download)
+      ->Name("proxy_download/ours")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
 BENCHMARK_TEMPLATE(MoveThrough, PlainRelay, Download)
       ->Name("proxy_download/baseline")
+      ->Apply(OnFewProcessors<2>)
       ->UseRealTime();
-BENCHMARK_TEMPLATE(MoveThrough, OurProxy, Upload)->Name("proxy_upload/ours")->UseRealTime();
-BENCHMARK_TEMPLATE(MoveThrough, PlainRelay, Upload)->Name("proxy_upload/baseline")->UseRealTime();
+BENCHMARK_TEMPLATE(MoveThrough, OurProxy, Upload)
+      ->Name("proxy_upload/ours")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK_TEMPLATE(MoveThrough, PlainRelay, Upload)
+      ->Name("proxy_upload/baseline")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
 
 }  // namespace

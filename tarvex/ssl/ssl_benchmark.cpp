@@ -10,13 +10,13 @@
 #include "tarvex/ssl/ssl_context.h"
 #include "tarvex/testing/certificates.h"
 #include "tarvex/testing/echo_load.h"
+#include "tarvex/testing/few_processors.h"
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
 
-// TLS connections to an echo server in this process, beside the same with asio's TLS streams. Those
-// have as many threads as our side has for the work in question: I/O threads for what is read and
-// written, and one for each processor for handshakes, which our workers do. Both sides show a P-256
-// certificate.
+// TLS connections to an echo server in this process, beside the same with asio's TLS streams.
+// Echoes have two processors on both sides, handshakes all, with a thread for each in the baseline.
+// Both sides show a P-256 certificate.
 namespace {
 
 using namespace Tarvex;
@@ -31,7 +31,7 @@ constexpr EchoLoad kBulk{8, 65536, 100};
 constexpr int kChains = 32;  // of handshakes, one after another
 constexpr int kHandshakes = 1000;
 constexpr int kIdle = 500;
-constexpr unsigned kIoThreads = 2;  // as many as a pool has by default
+constexpr int kThreads = 2;  // of the baseline where it has two processors
 
 struct Identity {
    Identity() : folder(std::filesystem::temp_directory_path() / "tls_benchmark") {
@@ -157,7 +157,7 @@ void HandshakesOurs(benchmark::State& state) {
 
 class PlainServer {
 public:
-   PlainServer(int size, unsigned threads)
+   PlainServer(int size, int threads)
          : _context(ssl::context::tlsv12),
            _acceptor(service, tcp::endpoint(boost::asio::ip::address_v4::loopback(), 0)) {
       _context.use_certificate_chain_file(GetIdentity().folder + "/own.crt");
@@ -168,7 +168,7 @@ public:
       // Clients look at the server as ours do.
       _context.load_verify_file(GetIdentity().folder + "/own.crt");
       AcceptNext(size);
-      for (unsigned i = 0; i < threads; ++i) {
+      for (int i = 0; i < threads; ++i) {
          _threads.emplace_back([this] { service.run(); });
       }
    }
@@ -226,7 +226,7 @@ PlainClients ConnectBaseline(PlainServer& server, const EchoLoad& load) {
 }
 
 void EchoBaseline(benchmark::State& state, const EchoLoad& load) {
-   PlainServer server(load.messageSize, kIoThreads);
+   PlainServer server(load.messageSize, kThreads);
    RunEchoLoad(state, ConnectBaseline(server, load), load);
 }
 
@@ -251,7 +251,7 @@ void ShakeHandsBaseline(PlainServer& server, std::atomic<int>& left, Finish& fin
 }
 
 void HandshakesBaseline(benchmark::State& state) {
-   PlainServer server(100, std::thread::hardware_concurrency());
+   PlainServer server(100, static_cast<int>(std::thread::hardware_concurrency()));
    MeasureHandshakes(state, [&](std::atomic<int>& left, Finish& finish) {
       ShakeHandsBaseline(server, left, finish);
    });
@@ -286,16 +286,28 @@ void MemoryOurs(benchmark::State& state) {
 }
 
 void MemoryBaseline(benchmark::State& state) {
-   PlainServer server(100, kIoThreads);
+   PlainServer server(100, kThreads);
    MeasureMemory(state, [&](const EchoLoad& load) { return ConnectBaseline(server, load); });
 }
 
 BENCHMARK(HandshakesOurs)->Name("tls_handshake/ours")->UseRealTime();
 BENCHMARK(HandshakesBaseline)->Name("tls_handshake/baseline")->UseRealTime();
-BENCHMARK_CAPTURE(EchoOurs, echo, kEcho)->Name("tls_echo/ours")->UseRealTime();
-BENCHMARK_CAPTURE(EchoBaseline, echo, kEcho)->Name("tls_echo/baseline")->UseRealTime();
-BENCHMARK_CAPTURE(EchoOurs, bulk, kBulk)->Name("tls_bulk/ours")->UseRealTime();
-BENCHMARK_CAPTURE(EchoBaseline, bulk, kBulk)->Name("tls_bulk/baseline")->UseRealTime();
+BENCHMARK_CAPTURE(EchoOurs, echo, kEcho)
+      ->Name("tls_echo/ours")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK_CAPTURE(EchoBaseline, echo, kEcho)
+      ->Name("tls_echo/baseline")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK_CAPTURE(EchoOurs, bulk, kBulk)
+      ->Name("tls_bulk/ours")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK_CAPTURE(EchoBaseline, bulk, kBulk)
+      ->Name("tls_bulk/baseline")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
 BENCHMARK(MemoryOurs)->Name("tls_memory/ours")->UseManualTime()->Iterations(1);
 BENCHMARK(MemoryBaseline)->Name("tls_memory/baseline")->UseManualTime()->Iterations(1);
 

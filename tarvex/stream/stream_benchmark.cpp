@@ -8,11 +8,12 @@
 
 #include "tarvex/core/system_factory.h"
 #include "tarvex/testing/echo_load.h"
+#include "tarvex/testing/few_processors.h"
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
 
-// Connections to an echo server in this process, beside the same with the I/O service alone, its
-// handlers on as many threads as our I/O threads.
+// Connections to an echo server in this process, beside the same with the I/O service alone, both
+// on the same two processors.
 namespace {
 
 using namespace Tarvex;
@@ -181,11 +182,23 @@ void ConnectBaseline(benchmark::State& state) {
    state.SetItemsProcessed(state.iterations() * kConnect.connections * kConnect.rounds);
 }
 
-BENCHMARK_CAPTURE(EchoOurs, echo, kEcho)->Name("echo/ours")->UseRealTime();
-BENCHMARK_CAPTURE(EchoBaseline, echo, kEcho)->Name("echo/baseline")->UseRealTime();
-BENCHMARK_CAPTURE(EchoOurs, bulk, kBulk)->Name("echo_bulk/ours")->UseRealTime();
-BENCHMARK_CAPTURE(EchoBaseline, bulk, kBulk)->Name("echo_bulk/baseline")->UseRealTime();
-BENCHMARK(ConnectOurs)->Name("echo_connect/ours")->UseRealTime();
-BENCHMARK(ConnectBaseline)->Name("echo_connect/baseline")->UseRealTime();
+BENCHMARK_CAPTURE(EchoOurs, echo, kEcho)
+      ->Name("echo/ours")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK_CAPTURE(EchoBaseline, echo, kEcho)
+      ->Name("echo/baseline")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK_CAPTURE(EchoOurs, bulk, kBulk)
+      ->Name("echo_bulk/ours")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK_CAPTURE(EchoBaseline, bulk, kBulk)
+      ->Name("echo_bulk/baseline")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK(ConnectOurs)->Name("echo_connect/ours")->Apply(OnFewProcessors<2>)->UseRealTime();
+BENCHMARK(ConnectBaseline)->Name("echo_connect/baseline")->Apply(OnFewProcessors<2>)->UseRealTime();
 
 }  // namespace

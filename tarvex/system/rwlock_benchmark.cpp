@@ -1,9 +1,9 @@
 #include <benchmark/benchmark.h>
-#include <sched.h>
 
 #include <shared_mutex>
 
 #include "tarvex/core/system_factory.h"
+#include "tarvex/testing/few_processors.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;
@@ -33,33 +33,11 @@ void Read(benchmark::State& state) {
    state.SetItemsProcessed(state.iterations());
 }
 
-// Keeps the calling thread on the first processors of those that it may use.
-class FewProcessors {
-public:
-   explicit FewProcessors(int count) {
-      sched_getaffinity(0, sizeof _before, &_before);
-      cpu_set_t few;
-      CPU_ZERO(&few);
-      for (int processor = 0; processor < CPU_SETSIZE && count > 0; ++processor) {
-         if (CPU_ISSET(processor, &_before)) {
-            CPU_SET(processor, &few);
-            --count;
-         }
-      }
-      sched_setaffinity(0, sizeof few, &few);
-   }
-   ~FewProcessors() { sched_setaffinity(0, sizeof _before, &_before); }
-
-private:
-   cpu_set_t _before;
-};
-
 // Many threads for the processors, and one write in a hundred.
 template <typename Lock>
 void Mixed(benchmark::State& state) {
    static Lock lock;
    static int64_t value = 0;
-   const FewProcessors few(3);
    int turn = state.thread_index();
    for (auto _ : state) {
       if (++turn % 100 == 0) {
@@ -77,7 +55,15 @@ void Mixed(benchmark::State& state) {
 
 BENCHMARK(Read<OurLock>)->Name("rwlock_read/ours")->Threads(8)->UseRealTime();
 BENCHMARK(Read<std::shared_mutex>)->Name("rwlock_read/baseline")->Threads(8)->UseRealTime();
-BENCHMARK(Mixed<OurLock>)->Name("rwlock_mixed/ours")->Threads(64)->UseRealTime();
-BENCHMARK(Mixed<std::shared_mutex>)->Name("rwlock_mixed/baseline")->Threads(64)->UseRealTime();
+BENCHMARK(Mixed<OurLock>)
+      ->Name("rwlock_mixed/ours")
+      ->Apply(OnFewProcessors<3>)
+      ->Threads(64)
+      ->UseRealTime();
+BENCHMARK(Mixed<std::shared_mutex>)
+      ->Name("rwlock_mixed/baseline")
+      ->Apply(OnFewProcessors<3>)
+      ->Threads(64)
+      ->UseRealTime();
 
 }  // namespace

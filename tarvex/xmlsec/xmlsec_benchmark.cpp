@@ -1,6 +1,9 @@
 #include <benchmark/benchmark.h>
+#include <libxml/c14n.h>
+#include <libxml/parser.h>
 
 #include <filesystem>
+#include <memory>
 
 #include "tarvex/core/string_util.h"
 #include "tarvex/lib/ssl/crypto_objects.h"
@@ -28,7 +31,7 @@ public:
 };
 
 // A document of 1 MB, as services exchange them.
-Ref<Document> LargeDocument() {
+std::string LargeDocument() {
    std::string text =
          "<s:Envelope xmlns:s=\"http://schemas.xmlsoap.org/soap/envelope/\" "
          "xmlns:v=\"urn:values\"><s:Body>";
@@ -37,24 +40,40 @@ Ref<Document> LargeDocument() {
             "<v:Value v:type=\"measure\" unit=\"ms\"><v:Name>request &amp; answer</v:Name>"
             "<v:Number>12.5</v:Number></v:Value>\n";
    }
-   return ParseDocument(text + "</s:Body></s:Envelope>");
+   return text + "</s:Body></s:Envelope>";
 }
 
-void Write(benchmark::State& state, bool canonical) {
-   // One for both: where its nodes lie in memory makes a difference.
-   static const Ref<Document>& document = *new Ref<Document>(LargeDocument());
+void CanonicalizeOurs(benchmark::State& state) {
+   const Ref<Document> document = ParseDocument(LargeDocument());
    Ref<Canonicalizer> canonicalizer;
    CreateCanonicalizer(kCanonicalization, canonicalizer);
    const auto output = MakeRef<CountingOutput>();
    for (auto _ : state) {
-      if (canonical) {
-         canonicalizer->Canonicalize(document->GetRootElement(), output.Get());
-      } else {
-         document->GetRootElement()->Write(output.Get());
-      }
+      canonicalizer->Canonicalize(document->GetRootElement(), output.Get());
    }
    state.SetItemsProcessed(state.iterations());
    state.SetBytesProcessed(output->count);
+}
+
+void CanonicalizeBaseline(benchmark::State& state) {
+   const std::string text = LargeDocument();
+   const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(
+         xmlReadMemory(text.data(), static_cast<int>(text.size()), nullptr, nullptr, 0),
+         &xmlFreeDoc);
+   int64_t count = 0;
+   for (auto _ : state) {
+      xmlOutputBuffer* const output = xmlOutputBufferCreateIO(
+            [](void* sum, const char* data, int length) {
+               benchmark::DoNotOptimize(data);
+               *static_cast<int64_t*>(sum) += length;
+               return length;
+            },
+            nullptr, &count, nullptr);
+      xmlC14NExecute(document.get(), nullptr, nullptr, XML_C14N_EXCLUSIVE_1_0, nullptr, 0, output);
+      xmlOutputBufferClose(output);
+   }
+   state.SetItemsProcessed(state.iterations());
+   state.SetBytesProcessed(count);
 }
 
 // A signed message of 4.5 KB with the signer's certificate and the one that issued it.
@@ -151,7 +170,7 @@ void VerifyBaseline(benchmark::State& state) {
 
 }  // namespace
 
-BENCHMARK_CAPTURE(Write, canonicalize, true)->Name("canonicalize/ours");
-BENCHMARK_CAPTURE(Write, canonicalize, false)->Name("canonicalize/baseline");
+BENCHMARK(CanonicalizeOurs)->Name("canonicalize/ours");
+BENCHMARK(CanonicalizeBaseline)->Name("canonicalize/baseline");
 BENCHMARK(VerifyOurs)->Name("verify_signature/ours");
 BENCHMARK(VerifyBaseline)->Name("verify_signature/baseline");

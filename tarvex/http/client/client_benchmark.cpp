@@ -12,6 +12,7 @@
 
 #include "tarvex/core/system_factory.h"
 #include "tarvex/http/client/user_agent.h"
+#include "tarvex/testing/few_processors.h"
 #include "tarvex/testing/joined_pool.h"
 
 // The client beside Boost.Beast, against the same small server in this process.
@@ -327,8 +328,16 @@ void BodyBaseline(benchmark::State& state) {
    state.SetItemsProcessed(state.iterations() * kChunks);
 }
 
-BENCHMARK(ManyOurs)->Name("http_client/ours")->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(ManyBaseline)->Name("http_client/baseline")->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(ManyOurs)
+      ->Name("http_client/ours")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime()
+      ->Unit(benchmark::kMillisecond);
+BENCHMARK(ManyBaseline)
+      ->Name("http_client/baseline")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime()
+      ->Unit(benchmark::kMillisecond);
 BENCHMARK(OneOurs)->Name("http_client_one/ours")->UseRealTime();
 BENCHMARK(OneBaseline)->Name("http_client_one/baseline")->UseRealTime();
 BENCHMARK(BodyOurs)->Name("http_body/ours")->UseRealTime()->Unit(benchmark::kMillisecond);

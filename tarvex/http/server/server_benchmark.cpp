@@ -1,5 +1,6 @@
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
+#include <sys/sendfile.h>
 
 #include <boost/asio.hpp>
 #include <boost/beast/core.hpp>
@@ -10,10 +11,12 @@
 #include <thread>
 
 #include "tarvex/http/server/document_handler.h"
+#include "tarvex/testing/few_processors.h"
 #include "tarvex/testing/http_load.h"
 
 // Our server with its usual settings, beside one of Boost.Beast with as many I/O threads, and a
-// file beside the plainest way to send one. The same clients ask all of them.
+// file beside the plainest way to send one. The same clients ask all of them, on the same
+// processors.
 namespace {
 
 using namespace HttpTesting;
@@ -154,8 +157,7 @@ void PlainFile(benchmark::State& state) {
          constexpr std::string_view kHead = "HTTP/1.1 200 OK\r\n\r\n";
          bool isWritten = write(client, kHead.data(), kHead.size()) > 0;
          const int source = open(file.GetPath().c_str(), O_RDONLY);
-         for (ssize_t count; isWritten && (count = read(source, buffer, sizeof buffer)) > 0;) {
-            isWritten = write(client, buffer, count) == count;
+         while (isWritten && sendfile(client, source, nullptr, kFileSize) > 0) {
          }
          close(source);
       }
@@ -164,11 +166,23 @@ void PlainFile(benchmark::State& state) {
    server.join();
 }
 
-BENCHMARK_CAPTURE(AskOurs, , RunRequests)->Name("http_server/ours")->UseRealTime();
-BENCHMARK_CAPTURE(AskBeast, , RunRequests)->Name("http_server/baseline")->UseRealTime();
-BENCHMARK_CAPTURE(AskOurs, , RunOneAmongMany)->Name("http_server_wait/ours")->UseRealTime();
-BENCHMARK_CAPTURE(AskBeast, , RunOneAmongMany)->Name("http_server_wait/baseline")->UseRealTime();
-BENCHMARK(OurFile)->Name("http_file/ours")->UseRealTime();
-BENCHMARK(PlainFile)->Name("http_file/baseline")->UseRealTime();
+BENCHMARK_CAPTURE(AskOurs, , RunRequests)
+      ->Name("http_server/ours")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK_CAPTURE(AskBeast, , RunRequests)
+      ->Name("http_server/baseline")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK_CAPTURE(AskOurs, , RunOneAmongMany)
+      ->Name("http_server_wait/ours")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK_CAPTURE(AskBeast, , RunOneAmongMany)
+      ->Name("http_server_wait/baseline")
+      ->Apply(OnFewProcessors<2>)
+      ->UseRealTime();
+BENCHMARK(OurFile)->Name("http_file/ours")->Apply(OnFewProcessors<2>)->UseRealTime();
+BENCHMARK(PlainFile)->Name("http_file/baseline")->Apply(OnFewProcessors<2>)->UseRealTime();
 
 }  // namespace
