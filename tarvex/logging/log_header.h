@@ -5,6 +5,6 @@
 namespace Tarvex::Service {
 
 // Writes the line that stands at the top of every log file: time, program, version and process.
-TARVEX_API void WriteLogHeader(Writer* out);
+void WriteLogHeader(Writer* out);
 
 }  // namespace Tarvex::Service

@@ -5,7 +5,6 @@
 #include <memory>
 #include <string>
 
-#include "tarvex/api.h"
 #include "tarvex/platform/identity.h"
 
 // Checking a user's password.
@@ -28,13 +27,13 @@ using Authenticator = std::function<int32_t(const LogonRequest& request)>;
 
 // Replaces the system's way: its shadow file for the accounts of this machine, and for all others
 // the modules of PAM, where the service is called "tarvex". Empty: back to that.
-TARVEX_API void SetAuthenticator(Authenticator authenticator);
+void SetAuthenticator(Authenticator authenticator);
 
 // Checks accounts of this machine against a file in the form of /etc/shadow. An account without a
 // password can't log on. Unknown accounts take as long as known ones.
-TARVEX_API int32_t CheckShadowFile(const std::string& path, const LogonRequest& request);
+int32_t CheckShadowFile(const std::string& path, const LogonRequest& request);
 
 // Who the user is once the authenticator agrees; else null, with its error as the last error.
-TARVEX_API std::unique_ptr<Identity> LogOn(const LogonRequest& request);
+std::unique_ptr<Identity> LogOn(const LogonRequest& request);
 
 }  // namespace Tarvex::Platform

@@ -13,7 +13,7 @@ namespace Tarvex::Platform {
 // child can be waited for and asked, whether it runs or has ended; with the object the system
 // forgets it. An object must not go before its child has ended, or the child stays in the list of
 // processes. Any thread may call.
-class TARVEX_API ChildProcess {
+class ChildProcess {
 public:
    // Null when it cannot be started, a missing program included.
    static std::shared_ptr<ChildProcess> Start(SpawnRequest request);

@@ -4,8 +4,6 @@
 #include <cstdint>
 #include <string>
 
-#include "tarvex/api.h"
-
 // The numbered system errors of the service model that the library is written to. Callers test
 // these numbers and users read them in logs, so they are interface, whatever the system below calls
 // them.
@@ -81,8 +79,8 @@ enum Error : int32_t {
 
 // The calling thread's last system error. Functions of this layer set it when they fail and leave
 // it alone when they succeed.
-TARVEX_API int32_t GetLastError();
-TARVEX_API void SetLastError(int32_t error);
+int32_t GetLastError();
+void SetLastError(int32_t error);
 
 // A number of the system below: a type of its own, so that it cannot pass for one of the model's.
 struct Errno {
@@ -94,17 +92,17 @@ struct Errno {
 
 // The model's number for it. What the table does not hold keeps no meaning across systems and
 // becomes 20000 + errno, which ErrorText still explains.
-TARVEX_API int32_t ErrorFromErrno(Errno error);
+int32_t ErrorFromErrno(Errno error);
 
 // The same for an error of a socket operation, which has numbers of its own.
-TARVEX_API int32_t ErrorFromSocketErrno(Errno error);
+int32_t ErrorFromSocketErrno(Errno error);
 
 // Sets the last error from errno and returns false, so that a failing function can end with it.
-TARVEX_API bool FailFromErrno();
-TARVEX_API bool Fail(int32_t error);
+bool FailFromErrno();
+bool Fail(int32_t error);
 
 // The text of an error, without a line end. Empty when the number has none.
-TARVEX_API std::string ErrorText(int32_t error);
+std::string ErrorText(int32_t error);
 // The same without the heap.
 const char* GetFixedErrorText(int32_t error);
 

@@ -7,15 +7,13 @@
 #include <string>
 #include <vector>
 
-#include "tarvex/api.h"
-
 // Files and directories. Paths are taken in either form (path.h). Every function that fails sets
 // the last error (error.h); a missing path is error 2, or 3 when the directory that should hold it
 // is missing. None of them retries: a conflict between openers is error 32 at once.
 namespace Tarvex::Platform {
 
 // Owns an open descriptor, of a file or of anything else that is one, and closes it.
-class TARVEX_API FileDescriptor {
+class FileDescriptor {
 public:
    FileDescriptor() = default;
    explicit FileDescriptor(int descriptor) : _descriptor(descriptor) {}
@@ -59,33 +57,33 @@ enum class OpenAction {
 
 // Opens a file, close-on-exec. A directory is refused with 5. A file is emptied only after the
 // conflict check has passed.
-TARVEX_API FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction action,
-                                   uint32_t mode = 0666);
+FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction action,
+                        uint32_t mode = 0666);
 
 // Reads until the length is filled or the file ends; writes until all is written. `done` is what
 // was moved, also on failure. True with a short `done` means the end of the file.
-TARVEX_API bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done);
+bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done);
 // One read: returns with what is there, and waits only while there is nothing. 0 bytes are the end.
-TARVEX_API bool ReadSome(int descriptor, void* buffer, size_t length, size_t& done);
-TARVEX_API bool WriteFile(int descriptor, const void* buffer, size_t length, size_t& done);
+bool ReadSome(int descriptor, void* buffer, size_t length, size_t& done);
+bool WriteFile(int descriptor, const void* buffer, size_t length, size_t& done);
 
 // Origin 0 start, 1 current, 2 end. The new position, or -1.
-TARVEX_API int64_t SeekFile(int descriptor, int64_t distance, int origin);
-TARVEX_API bool TruncateFile(int descriptor, int64_t length);
+int64_t SeekFile(int descriptor, int64_t distance, int origin);
+bool TruncateFile(int descriptor, int64_t length);
 
 // Fails with what closing the file would report: on some file systems a full disk shows only then.
-TARVEX_API bool FlushFile(int descriptor);
+bool FlushFile(int descriptor);
 // Returns when data and metadata have reached the disk.
-TARVEX_API bool SyncFile(int descriptor);
+bool SyncFile(int descriptor);
 // The same for what it takes to read the data back: its times may be lost. Somewhat faster.
-TARVEX_API bool SyncFileData(int descriptor);
+bool SyncFileData(int descriptor);
 // The same for the names in a directory: a new or renamed file may otherwise vanish in a power cut.
-TARVEX_API bool SyncDirectory(const std::string& path);
+bool SyncDirectory(const std::string& path);
 
 // A whole-file advisory lock that belongs to the open file and ends with it. Without `wait`, a lock
 // held by another opening is error 33. Independent of kOpenDenyRead and kOpenDenyWrite.
-TARVEX_API bool LockOpenFile(int descriptor, bool exclusive, bool wait);
-TARVEX_API bool UnlockOpenFile(int descriptor);
+bool LockOpenFile(int descriptor, bool exclusive, bool wait);
+bool UnlockOpenFile(int descriptor);
 
 enum class FileType { kRegular, kDirectory, kLink, kSocket, kPipe, kDevice };
 
@@ -105,48 +103,48 @@ struct FileStatus {
    std::chrono::system_clock::time_point created;
 };
 
-TARVEX_API bool GetFileStatus(const std::string& path, FileStatus& status, bool followLink = true);
-TARVEX_API bool GetFileStatus(int descriptor, FileStatus& status);
+bool GetFileStatus(const std::string& path, FileStatus& status, bool followLink = true);
+bool GetFileStatus(int descriptor, FileStatus& status);
 
 // Gives an open file the permissions of another and, as far as the caller may, its owner and group.
 // A group that could not follow gets no right that others lack.
-TARVEX_API bool CopyPermissions(const FileStatus& from, int descriptor);
+bool CopyPermissions(const FileStatus& from, int descriptor);
 
 enum AccessMode : int { kAccessExists = 0, kAccessExecute = 1, kAccessWrite = 2, kAccessRead = 4 };
 
 // Whether the calling thread, as who it is now, may do this with the path.
-TARVEX_API bool CheckAccess(const std::string& path, int mode);
+bool CheckAccess(const std::string& path, int mode);
 
 // Removes a name that is not a directory's. A link is removed, not its target.
-TARVEX_API bool RemoveFile(const std::string& path);
+bool RemoveFile(const std::string& path);
 
 // Moves a file or directory. With `replace` a target file, or an empty target directory, is
 // replaced in one step; without it an existing target is error 183.
-TARVEX_API bool RenameFile(const std::string& from, const std::string& to, bool replace);
+bool RenameFile(const std::string& from, const std::string& to, bool replace);
 
 // Puts the new file in place of the old one so that after any crash one of them is there, whole.
 // On failure the old file is untouched and the new one keeps its name.
-TARVEX_API bool ReplaceFile(const std::string& oldFile, const std::string& newFile);
+bool ReplaceFile(const std::string& oldFile, const std::string& newFile);
 
 // An existing path is error 183.
-TARVEX_API bool CreateDirectory(const std::string& path, uint32_t mode = 0777);
+bool CreateDirectory(const std::string& path, uint32_t mode = 0777);
 // The same with its parents. True when the directory is there afterwards, whoever made it.
-TARVEX_API bool CreateDirectories(const std::string& path, uint32_t mode = 0777);
-TARVEX_API bool RemoveDirectory(const std::string& path);
+bool CreateDirectories(const std::string& path, uint32_t mode = 0777);
+bool RemoveDirectory(const std::string& path);
 // Removes a directory and all that is in it. Links are removed, never followed, the path itself
 // included. Goes on after a failure, and fails with the first one.
-TARVEX_API bool RemoveTree(const std::string& path);
+bool RemoveTree(const std::string& path);
 
-TARVEX_API bool ReadLink(const std::string& path, std::string& target);
-TARVEX_API bool CreateLink(const std::string& target, const std::string& path);
+bool ReadLink(const std::string& path, std::string& target);
+bool CreateLink(const std::string& target, const std::string& path);
 // The same where a link may be already: it serves until the new one does. Anything else stays,
 // which is error 183.
-TARVEX_API bool ReplaceLink(const std::string& target, const std::string& path);
+bool ReplaceLink(const std::string& target, const std::string& path);
 
 // The path without links, "." and "..", in native form. The path must exist.
-TARVEX_API bool GetRealPath(const std::string& path, std::string& real);
+bool GetRealPath(const std::string& path, std::string& real);
 // The same for a file that may be missing, be it the target of a link; its directory must exist.
-TARVEX_API bool ResolveFile(const std::string& path, std::string& real);
+bool ResolveFile(const std::string& path, std::string& real);
 
 struct DirectoryEntry {
    std::string name;
@@ -154,7 +152,7 @@ struct DirectoryEntry {
 };
 
 // Reads the names in a directory one after another, "." and ".." left out, in no order.
-class TARVEX_API DirectoryReader {
+class DirectoryReader {
 public:
    DirectoryReader();
    ~DirectoryReader();
@@ -171,15 +169,15 @@ private:
 };
 
 // All entries at once, in no order.
-TARVEX_API bool ListDirectory(const std::string& path, std::vector<DirectoryEntry>& entries);
+bool ListDirectory(const std::string& path, std::vector<DirectoryEntry>& entries);
 
 // Bytes on the volume that holds the path, and those free for the calling user.
-TARVEX_API bool GetVolumeSpace(const std::string& path, uint64_t& total, uint64_t& free);
+bool GetVolumeSpace(const std::string& path, uint64_t& total, uint64_t& free);
 
 // Whether the path lies on another machine: a network path, or a mounted network file system.
-TARVEX_API bool IsRemoteFile(const std::string& path);
+bool IsRemoteFile(const std::string& path);
 
 // Whether the volume of the path keeps owners and permissions of its own for each file.
-TARVEX_API bool KeepsPermissions(const std::string& path);
+bool KeepsPermissions(const std::string& path);
 
 }  // namespace Tarvex::Platform

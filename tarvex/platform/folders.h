@@ -2,8 +2,6 @@
 
 #include <string>
 
-#include "tarvex/api.h"
-
 // Where the system wants files of a kind. Each fails with error 3 when neither the environment nor
 // the account says where the user's home is; none of them creates anything.
 namespace Tarvex::Platform {
@@ -14,9 +12,9 @@ enum class DataFolder {
    kRoaming,  // the user's settings: XDG_CONFIG_HOME
 };
 
-TARVEX_API bool GetDataFolder(DataFolder which, std::string& path);
+bool GetDataFolder(DataFolder which, std::string& path);
 
 // TMPDIR, or /tmp.
-TARVEX_API std::string GetTemporaryFolder();
+std::string GetTemporaryFolder();
 
 }  // namespace Tarvex::Platform

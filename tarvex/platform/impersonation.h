@@ -2,7 +2,6 @@
 
 #include <memory>
 
-#include "tarvex/api.h"
 #include "tarvex/platform/identity.h"
 
 // Lets the calling thread alone act as another user: the system then holds its files, sockets and
@@ -10,17 +9,17 @@
 // that must not be able to belongs into a process of its own.
 namespace Tarvex::Platform {
 
-TARVEX_API bool IsImpersonating();
+bool IsImpersonating();
 
 // Needs the right to change identities, except for the user who the thread is already. A failure
 // changes nothing. The thread must not be impersonating.
-TARVEX_API bool Impersonate(const Identity& user);
+bool Impersonate(const Identity& user);
 
 // Does nothing when the thread is not impersonating.
-TARVEX_API bool StopImpersonating();
+bool StopImpersonating();
 
 // Lets the thread act as a user until the scope ends; null changes nothing.
-class TARVEX_API ImpersonationScope {
+class ImpersonationScope {
 public:
    explicit ImpersonationScope(const Identity* user);
    ~ImpersonationScope();
@@ -37,7 +36,7 @@ private:
 
 // Lets an impersonating thread be the process itself until the scope ends, for work that is not the
 // user's: starting threads and processes, or writing the process's own files.
-class TARVEX_API ProcessIdentityScope {
+class ProcessIdentityScope {
 public:
    ProcessIdentityScope();
    ~ProcessIdentityScope();
@@ -50,7 +49,7 @@ private:
 
 // Lets what a thread of root's creates belong to this user until the scope ends, and only where the
 // user may create it.
-class TARVEX_API FileOwnerScope {
+class FileOwnerScope {
 public:
    FileOwnerScope(uint32_t user, uint32_t group);
    ~FileOwnerScope();

@@ -4,8 +4,6 @@
 #include <string>
 #include <string_view>
 
-#include "tarvex/api.h"
-
 namespace Tarvex::Platform {
 
 // A program or shared library in this process's memory.
@@ -16,17 +14,17 @@ struct Module {
 
 // The module that holds an address. False for memory that belongs to none. Takes no lock and no
 // memory.
-TARVEX_API bool FindModule(const void* address, Module& module);
+bool FindModule(const void* address, Module& module);
 
 // Loads a shared library, or gives the running program for an empty path. It stays loaded. On
 // failure null, with what the system says about it.
-TARVEX_API void* LoadModule(const std::string& path, std::string& failure);
+void* LoadModule(const std::string& path, std::string& failure);
 // A library that is in the process already, by the name that it gives itself ("libz.so.1"); null
 // when it is not.
-TARVEX_API void* FindLoadedModule(const std::string& name);
+void* FindLoadedModule(const std::string& name);
 // Gives back what one LoadModule took, for a library that nothing was called in yet.
-TARVEX_API void UnloadModule(void* module);
+void UnloadModule(void* module);
 // The address of an exported name; null when there is none.
-TARVEX_API void* FindSymbol(void* module, const std::string& name);
+void* FindSymbol(void* module, const std::string& name);
 
 }  // namespace Tarvex::Platform

@@ -13,10 +13,10 @@ namespace Tarvex::Platform {
 
 // Connects without waiting: kErrorPipeBusy while the server has too many callers. Error 2 when
 // there is no server.
-TARVEX_API FileDescriptor ConnectToPipe(const std::string& name);
+FileDescriptor ConnectToPipe(const std::string& name);
 
 // The place of a server's pipe in the file system. It goes with the object.
-class TARVEX_API PipeFile {
+class PipeFile {
 public:
    PipeFile() = default;
    explicit PipeFile(std::string path);
@@ -31,7 +31,7 @@ private:
 
 // Begins to listen, with room for so many callers. kErrorPipeBusy when the name has a server; the
 // file of one that is dead is replaced.
-TARVEX_API bool ListenOnPipe(const std::string& name, bool forEveryone, int32_t callers,
-                             FileDescriptor& listener, PipeFile& file);
+bool ListenOnPipe(const std::string& name, bool forEveryone, int32_t callers,
+                  FileDescriptor& listener, PipeFile& file);
 
 }  // namespace Tarvex::Platform

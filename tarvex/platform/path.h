@@ -4,8 +4,6 @@
 #include <string>
 #include <string_view>
 
-#include "tarvex/api.h"
-
 // The only code that knows what paths look like. A path keeps the form in which it was given:
 //
 //  - Native: "/" separates and a leading "/" is absolute. A backslash is a character like others.
@@ -18,60 +16,60 @@ namespace Tarvex::Platform {
 
 enum class PathForm { kNative, kDrive };
 
-TARVEX_API PathForm GetPathForm(std::string_view path);
+PathForm GetPathForm(std::string_view path);
 
 // The character that joins further names to this path.
-TARVEX_API char PathSeparator(std::string_view path);
-TARVEX_API bool IsPathSeparator(PathForm form, char character);
+char PathSeparator(std::string_view path);
+bool IsPathSeparator(PathForm form, char character);
 
 // The place of the last separator, npos without one.
-TARVEX_API size_t FindLastPathSeparator(std::string_view path);
+size_t FindLastPathSeparator(std::string_view path);
 
-TARVEX_API bool IsAbsolutePath(std::string_view path);
+bool IsAbsolutePath(std::string_view path);
 
 // The length of the part that names where the path starts, its separator included: 1 for "/a",
 // 3 for "C:\a", the server and share of "\\server\share\a", 0 for a relative path.
-TARVEX_API size_t PathRootLength(std::string_view path);
+size_t PathRootLength(std::string_view path);
 
 // The length of the volume's name in front: "C:" or "\\server\share". 0 for a native path, and for
 // a server without a share.
-TARVEX_API size_t PathVolumeLength(std::string_view path);
+size_t PathVolumeLength(std::string_view path);
 
 // The last component, without trailing separators; empty for a root.
-TARVEX_API std::string_view PathName(std::string_view path);
+std::string_view PathName(std::string_view path);
 
 // What holds the last component, without trailing separators. The parent of a root is that root;
 // the parent of "a" is empty.
-TARVEX_API std::string_view ParentPath(std::string_view path);
+std::string_view ParentPath(std::string_view path);
 
 // Drops trailing separators, but never a root's own.
-TARVEX_API std::string_view StripPathSeparators(std::string_view path);
+std::string_view StripPathSeparators(std::string_view path);
 
 // Both with exactly one separator of the first path between them. An empty path gives the name.
-TARVEX_API std::string JoinPath(std::string_view path, std::string_view name);
+std::string JoinPath(std::string_view path, std::string_view name);
 
 // Folds repeated separators, "." and "..", and writes the form's own separator. Links are not
 // looked at: "link/.." names the folder that holds the link.
-TARVEX_API std::string NormalisePath(std::string_view path);
+std::string NormalisePath(std::string_view path);
 
 // Normalised, with a relative path resolved against the current directory. Empty on failure.
-TARVEX_API std::string AbsolutePath(std::string_view path);
+std::string AbsolutePath(std::string_view path);
 
 // True for a path on another machine by its text: "\\server\share". Devices ("\\.\x") and long
 // local paths ("\\?\C:\x") are not.
-TARVEX_API bool IsNetworkPath(std::string_view path);
+bool IsNetworkPath(std::string_view path);
 
 // The drive form holds at most 259 UTF-16 units, unless it begins with "\\?\". Native paths are
 // bound by the file system only.
-TARVEX_API bool ExceedsPathLimit(std::string_view path);
+bool ExceedsPathLimit(std::string_view path);
 
 // The path as system calls take it. A native path passes unchanged; a drive is looked up in the
 // drive table. Fails with 3 for an unknown drive, 53 for a network path, 2 for a device, 206 past
 // the limit above, 87 for a text with a zero byte in it.
-TARVEX_API bool ToNativePath(std::string_view path, std::string& native);
+bool ToNativePath(std::string_view path, std::string& native);
 
 // Puts a drive into the table, or removes it (an empty directory). C: is "/" from the start; other
 // drives do not exist. Any thread may call.
-TARVEX_API void MapDrive(char letter, const std::string& nativeDirectory);
+void MapDrive(char letter, const std::string& nativeDirectory);
 
 }  // namespace Tarvex::Platform

@@ -5,6 +5,6 @@
 namespace Tarvex::Platform {
 
 // Both ends are close-on-exec and blocking.
-TARVEX_API bool CreatePipe(FileDescriptor& readEnd, FileDescriptor& writeEnd);
+bool CreatePipe(FileDescriptor& readEnd, FileDescriptor& writeEnd);
 
 }  // namespace Tarvex::Platform

@@ -2,12 +2,10 @@
 
 #include <cstddef>
 
-#include "tarvex/api.h"
-
 namespace Tarvex::Platform {
 
 // Fills the buffer from the system's cryptographic generator. False, with the last error set, when
 // it has none to give. Safe to call from any thread.
-TARVEX_API bool FillRandom(void* buffer, size_t size);
+bool FillRandom(void* buffer, size_t size);
 
 }  // namespace Tarvex::Platform

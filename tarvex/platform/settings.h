@@ -2,8 +2,6 @@
 
 #include <string>
 
-#include "tarvex/api.h"
-
 // The settings store: named values under keys such as "SOFTWARE\Maker\Product", kept as a small
 // tree of files. Root's store is for the whole machine; every other user has one of their own and
 // reads the machine's where theirs has no value. Names and keys are UTF-8 and may hold any
@@ -11,20 +9,20 @@
 // one step.
 namespace Tarvex::Platform {
 
-TARVEX_API bool ReadSetting(const std::string& key, const std::string& name, std::string& value);
+bool ReadSetting(const std::string& key, const std::string& name, std::string& value);
 
 // Creates the key when missing. Only the user who writes a secret value can read it.
-TARVEX_API bool WriteSetting(const std::string& key, const std::string& name,
-                             const std::string& value, bool secret = false);
+bool WriteSetting(const std::string& key, const std::string& name, const std::string& value,
+                  bool secret = false);
 
 // The same, unless there is a value already: then that one is left in place and given back.
-TARVEX_API bool WriteSettingOnce(const std::string& key, const std::string& name,
-                                 std::string& value, bool secret = false);
+bool WriteSettingOnce(const std::string& key, const std::string& name, std::string& value,
+                      bool secret = false);
 
-TARVEX_API bool DeleteSetting(const std::string& key, const std::string& name);
-TARVEX_API bool HasSettingsKey(const std::string& key);
+bool DeleteSetting(const std::string& key, const std::string& name);
+bool HasSettingsKey(const std::string& key);
 
 // Moves the store to a directory, which then holds all settings there are. Empty moves it back.
-TARVEX_API void SetSettingsDirectory(const std::string& path);
+void SetSettingsDirectory(const std::string& path);
 
 }  // namespace Tarvex::Platform

@@ -5,8 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "tarvex/api.h"
-
 // Child processes.
 namespace Tarvex::Platform {
 
@@ -25,11 +23,11 @@ struct SpawnRequest {
 // Starts a program, which inherits no descriptors but the three above, and no signal settings. It
 // runs as the process does, also when the calling thread impersonates a user.
 // Returns the process's id; -1 when it cannot be started, a missing program included.
-TARVEX_API int32_t SpawnProcess(const SpawnRequest& request);
+int32_t SpawnProcess(const SpawnRequest& request);
 
 // Waits for a child to end, at most so long (negative: no limit). True when it has
 // ended; that is told once. `exitCode` is 128 and the signal's number for a child that a signal has
 // ended.
-TARVEX_API bool WaitForProcess(int32_t id, std::chrono::milliseconds timeout, int32_t& exitCode);
+bool WaitForProcess(int32_t id, std::chrono::milliseconds timeout, int32_t& exitCode);
 
 }  // namespace Tarvex::Platform

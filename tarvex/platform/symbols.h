@@ -4,8 +4,6 @@
 #include <cstdint>
 #include <string>
 
-#include "tarvex/api.h"
-
 // The names behind code addresses. Any thread may ask, also inside a panic: nothing here blocks.
 namespace Tarvex::Platform {
 
@@ -24,11 +22,11 @@ struct Symbol {
 
 // Reads the debug information of the program and of the libraries loaded so far, once. The first
 // search does it otherwise. False when the program has none.
-TARVEX_API bool LoadSymbols();
+bool LoadSymbols();
 
 // The function that a frame was in, and the line of its call. False when not even the function is
 // known.
-TARVEX_API bool FindSymbol(const void* returnAddress, Symbol& symbol);
+bool FindSymbol(const void* returnAddress, Symbol& symbol);
 
 // The same without the heap, which may be what has failed.
 bool FindRawSymbol(const void* returnAddress, RawSymbol& symbol);

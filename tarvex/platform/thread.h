@@ -6,13 +6,11 @@
 #include <functional>
 #include <string>
 
-#include "tarvex/api.h"
-
 namespace Tarvex::Platform {
 
 // The calling thread's id: unique in the system among living threads, never 0, asked of the system
 // once a thread.
-TARVEX_API uint32_t ThreadId();
+uint32_t ThreadId();
 
 // Whether the calling thread runs main. When that returns, the process ends.
 bool IsMainThread();

@@ -8,7 +8,7 @@ namespace Tarvex {
 
 // Writes a session's id into log lines and statistics as a short digest. Whoever knows the id can
 // take the session over; the digest only shows which lines belong to one session.
-class TARVEX_API SessionLogId : public PrintFormatter {
+class SessionLogId : public PrintFormatter {
 public:
    // Refers to the id without copying it.
    explicit SessionLogId(const std::string& id);

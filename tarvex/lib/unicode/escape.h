@@ -2,13 +2,10 @@
 
 #include <cstddef>
 
-#include "tarvex/api.h"
-
 // A copy in which every byte whose flag is set becomes the escape text and two upper-case
 // hexadecimal digits. The caller releases it with free(); the length excludes the terminator.
-TARVEX_API char* Escape_DoString(const char* escape, const bool (&flags)[256], const char* buffer,
-                                 size_t length, size_t* outLength = nullptr);
+char* Escape_DoString(const char* escape, const bool (&flags)[256], const char* buffer,
+                      size_t length, size_t* outLength = nullptr);
 
 // The reverse, for an escape of one byte. An escape byte without two digits behind it stays.
-TARVEX_API char* Escape_Undo(char escape, const char* buffer, size_t length,
-                             size_t* outLength = nullptr);
+char* Escape_Undo(char escape, const char* buffer, size_t length, size_t* outLength = nullptr);
