@@ -16,8 +16,8 @@ namespace Tarvex::Authorize {
 namespace {
 
 using Platform::Account;
-using Platform::DirectoryConnection;
 using Platform::GetLastError;
+using Platform::LdapConnection;
 
 constexpr char kAdministrators[] = "sudo";
 
@@ -77,9 +77,9 @@ bool IsHostName(const std::string& name) {
    });
 }
 
-std::unique_ptr<DirectoryConnection> Open(const State& state, const std::string& uri,
-                                          std::chrono::seconds patience, std::string& failure) {
-   return DirectoryConnection::Open(
+std::unique_ptr<LdapConnection> Open(const State& state, const std::string& uri,
+                                     std::chrono::seconds patience, std::string& failure) {
+   return LdapConnection::Open(
          {uri, state.bindUser, reinterpret_cast<const char*>(state.bindPassword.data()), patience},
          failure);
 }
@@ -132,7 +132,7 @@ bool ADS_Init() {
       ADS_Log("Failed to get host in ACE initialization");
       return false;
    }
-   const std::string base = Platform::GetDirectoryBase();
+   const std::string base = Platform::GetLdapBase();
    std::string domain = GetDomainPart(base);
    std::transform(domain.begin(), domain.end(), domain.begin(), Ascii_ToUpper);
    {
@@ -252,7 +252,7 @@ bool ADS_GetAccountFullName(const std::string& name, bool isGroup, std::string& 
    const auto connection =
          ADS_OpenDomain(account.name.substr(0, backslash), std::chrono::seconds(30), base, failure);
    const std::string group = ADS_EscapeFilterValue(account.name.substr(backslash + 1));
-   const auto take = [&](const DirectoryConnection::Entry& entry) {
+   const auto take = [&](const LdapConnection::Entry& entry) {
       text = FirstOf(entry[0]);
       return false;
    };
@@ -339,7 +339,7 @@ bool ADS_ListTrustedDomains(const std::function<void(const std::string& domain)>
    std::string failure;
    bool isOwnListed = false;
    const auto connection = Open(state, "", std::chrono::seconds(30), failure);
-   const auto takeEntry = [&](const DirectoryConnection::Entry& entry) {
+   const auto takeEntry = [&](const LdapConnection::Entry& entry) {
       const std::string& domain = FirstOf(entry[0]);
       if (!domain.empty()) {
          take(domain);
@@ -359,9 +359,9 @@ bool ADS_ListTrustedDomains(const std::function<void(const std::string& domain)>
    return true;
 }
 
-std::unique_ptr<DirectoryConnection> ADS_OpenDomain(const std::string& domain,
-                                                    std::chrono::seconds patience,
-                                                    std::string& base, std::string& failure) {
+std::unique_ptr<LdapConnection> ADS_OpenDomain(const std::string& domain,
+                                               std::chrono::seconds patience, std::string& base,
+                                               std::string& failure) {
    const State state = GetState();
    auto connection = Open(state, "", patience, failure);
    base = state.base;
@@ -369,7 +369,7 @@ std::unique_ptr<DirectoryConnection> ADS_OpenDomain(const std::string& domain,
       return connection;
    }
    std::string partner;
-   const auto take = [&](const DirectoryConnection::Entry& entry) {
+   const auto take = [&](const LdapConnection::Entry& entry) {
       partner = FirstOf(entry[0]);
       return false;
    };

@@ -6,8 +6,8 @@
 #include <memory>
 #include <string>
 
-#include "tarvex/platform/directory.h"
 #include "tarvex/platform/identity.h"
+#include "tarvex/platform/ldap.h"
 
 // The accounts that the system knows, and the domain that this machine belongs to. What ADS_Init
 // finds out and the settings are the process's own. Functions that fail log why. Any thread may
@@ -55,10 +55,9 @@ bool ADS_GetTokenUserDisplayName(const Platform::Identity& token, std::string& n
 bool ADS_ListTrustedDomains(const std::function<void(const std::string& domain)>& take);
 // Connects to a domain's directory service. `base` is what its names end with. Null with the last
 // error and what was wrong.
-std::unique_ptr<Platform::DirectoryConnection> ADS_OpenDomain(const std::string& domain,
-                                                              std::chrono::seconds patience,
-                                                              std::string& base,
-                                                              std::string& failure);
+std::unique_ptr<Platform::LdapConnection> ADS_OpenDomain(const std::string& domain,
+                                                         std::chrono::seconds patience,
+                                                         std::string& base, std::string& failure);
 // The text in a form that means itself in a search filter.
 std::string ADS_EscapeFilterValue(const std::string& text);
 

@@ -87,7 +87,7 @@ void LogConnectFailure(const std::string& failure) {
    ADS_Log("%s", failure.c_str());
 }
 
-bool ReadEntry(const Platform::DirectoryConnection::Entry& entry, Limits& limits) {
+bool ReadEntry(const Platform::LdapConnection::Entry& entry, Limits& limits) {
    const auto& [names, classes, displayNames, descriptions] =
          std::tie(entry[0], entry[1], entry[2], entry[3]);
    if (names.empty()) {
@@ -122,7 +122,7 @@ bool SearchDomain(const ADS_SearchRequest& request, const std::string& filter,
    }
    ADS_LogVerbose("Filter: %s", filter.c_str());
    bool isReadable = true;
-   const auto take = [&](const Platform::DirectoryConnection::Entry& entry) {
+   const auto take = [&](const Platform::LdapConnection::Entry& entry) {
       isReadable = ReadEntry(entry, limits);
       return isReadable && !limits.AreReached();
    };

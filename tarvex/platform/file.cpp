@@ -1,6 +1,5 @@
 #include "tarvex/platform/file.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <poll.h>
@@ -13,30 +12,19 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <cstdio>
-#include <cstdlib>
-#include <random>
 #include <utility>
 
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/file_internal.h"
 #include "tarvex/platform/path.h"
 
 namespace Tarvex::Platform {
 
 namespace {
 
-template <typename Call>
-auto Uninterrupted(Call call) {
-   auto result = call();
-   while (result == -1 && errno == EINTR) {
-      result = call();
-   }
-   return result;
-}
-
-// The same for reading and writing. Whoever we share a terminal or a pipe with may have made it
-// non-blocking.
+// Uninterrupted for reading and writing. Whoever we share a terminal or a pipe with may have made
+// it non-blocking.
 template <typename Call>
 ssize_t Transfer(int descriptor, short event, Call call) {
    for (;;) {
@@ -46,139 +34,6 @@ ssize_t Transfer(int descriptor, short event, Call call) {
           Uninterrupted([&] { return poll(&ready, 1, -1); }) < 0) {
          return result;
       }
-   }
-}
-
-// Sets the last error from errno for a failed operation on a native path.
-bool FailForPath(const std::string& native) {
-   if (errno == ENOENT && !native.empty()) {
-      struct stat status;
-      std::string parent(ParentPath(native));
-      if (!parent.empty() && stat(parent.c_str(), &status) != 0) {
-         return Fail(kErrorPathNotFound);
-      }
-      return Fail(kErrorFileNotFound);
-   }
-   return FailFromErrno();
-}
-
-// Marks by which openers see what the others do and deny: locks on the open file itself, far past
-// any data, in a region for each kind. Each opener locks one byte of its own choice, because the
-// kernel refuses shared locks on files open only for writing and exclusive ones on those open only
-// for reading. All mark first and look afterwards, so of two who meet at least one sees the other.
-enum ShareRegion : int64_t { kReads, kWrites, kDeniesRead, kDeniesWrite };
-
-constexpr off_t kShareRegionSize = off_t{1} << 32;
-
-struct flock ShareLock(short type, ShareRegion region, off_t offset, off_t length) {
-   struct flock lock {};
-   lock.l_type = type;
-   lock.l_whence = SEEK_SET;
-   lock.l_start = (off_t{1} << 62) + region * kShareRegionSize + offset;
-   lock.l_len = length;
-   return lock;
-}
-
-void MarkShare(int descriptor, bool writable, ShareRegion region) {
-   static thread_local std::minstd_rand random{std::random_device{}()};
-   for (int attempt = 0; attempt < 8; ++attempt) {
-      auto lock = ShareLock(writable ? F_WRLCK : F_RDLCK, region, random() % kShareRegionSize, 1);
-      if (fcntl(descriptor, F_OFD_SETLK, &lock) == 0 || errno != EAGAIN) {
-         return;  // a file system without locks has no sharing conflicts either
-      }
-   }
-}
-
-bool IsShareMarked(int descriptor, ShareRegion region) {
-   auto lock = ShareLock(F_WRLCK, region, 0, kShareRegionSize);
-   return fcntl(descriptor, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
-}
-
-bool Share(int descriptor, uint32_t flags) {
-   struct Rule {
-      uint32_t flag;
-      ShareRegion mark;
-      ShareRegion conflict;
-   };
-   constexpr Rule kRules[] = {{kOpenRead, kReads, kDeniesRead},
-                              {kOpenWrite, kWrites, kDeniesWrite},
-                              {kOpenDenyRead, kDeniesRead, kReads},
-                              {kOpenDenyWrite, kDeniesWrite, kWrites}};
-   const auto isFree = [&] {
-      return std::none_of(std::begin(kRules), std::end(kRules), [&](const Rule& rule) {
-         return (flags & rule.flag) && IsShareMarked(descriptor, rule.conflict);
-      });
-   };
-   // Whoever tries to keep others out again and again must not disturb them meanwhile.
-   if ((flags & (kOpenDenyRead | kOpenDenyWrite)) && !isFree()) {
-      return false;
-   }
-   for (const Rule& rule : kRules) {
-      if (flags & rule.flag) {
-         MarkShare(descriptor, flags & kOpenWrite, rule.mark);
-      }
-   }
-   return isFree();
-}
-
-bool Empties(OpenAction action) {
-   return action == OpenAction::kTruncate || action == OpenAction::kCreateOrTruncate;
-}
-
-int SystemFlags(uint32_t flags, OpenAction action) {
-   const bool writes = flags & kOpenWrite;
-   const bool reads = (flags & kOpenRead) || !writes;
-   int result = O_CLOEXEC | O_NOCTTY;
-   result |= !reads ? O_WRONLY : writes || Empties(action) ? O_RDWR : O_RDONLY;
-   result |= writes && (flags & kOpenAppend) ? O_APPEND : 0;
-   result |= flags & kOpenWriteThrough ? O_SYNC : 0;
-   result |= flags & kOpenRegular ? O_NOFOLLOW | O_NONBLOCK : 0;
-   switch (action) {
-      case OpenAction::kOpen:
-      case OpenAction::kTruncate:
-         return result;
-      case OpenAction::kCreateNew:
-         return result | O_CREAT | O_EXCL;
-      default:
-         return result | O_CREAT;
-   }
-}
-
-// Decides whether what was opened may be used, and only then empties it.
-bool Settle(int descriptor, uint32_t flags, OpenAction action) {
-   struct stat status;
-   if (fstat(descriptor, &status) != 0) {
-      return FailFromErrno();
-   }
-   if (!S_ISREG(status.st_mode)) {
-      const bool isRefused = S_ISDIR(status.st_mode) || (flags & kOpenRegular);
-      return !isRefused || Fail(kErrorAccessDenied);
-   }
-   // Emptying a file is writing, whatever comes after.
-   const uint32_t uses = flags | (Empties(action) ? uint32_t{kOpenWrite} : 0);
-   if (!(flags & kOpenUnshared) && !Share(descriptor, uses)) {
-      return Fail(kErrorSharingViolation);
-   }
-   if (flags & kOpenSequential) {
-      posix_fadvise(descriptor, 0, 0, POSIX_FADV_SEQUENTIAL);
-   }
-   return !Empties(action) || TruncateFile(descriptor, 0);
-}
-
-FileType TypeFromMode(uint32_t mode) {
-   switch (mode & S_IFMT) {
-      case S_IFREG:
-         return FileType::kRegular;
-      case S_IFDIR:
-         return FileType::kDirectory;
-      case S_IFLNK:
-         return FileType::kLink;
-      case S_IFSOCK:
-         return FileType::kSocket;
-      case S_IFIFO:
-         return FileType::kPipe;
-      default:
-         return FileType::kDevice;
    }
 }
 
@@ -220,6 +75,35 @@ bool SyncNativePath(const std::string& native, int flags) {
 
 }  // namespace
 
+bool FailForPath(const std::string& native) {
+   if (errno == ENOENT && !native.empty()) {
+      struct stat status;
+      std::string parent(ParentPath(native));
+      if (!parent.empty() && stat(parent.c_str(), &status) != 0) {
+         return Fail(kErrorPathNotFound);
+      }
+      return Fail(kErrorFileNotFound);
+   }
+   return FailFromErrno();
+}
+
+FileType TypeFromMode(uint32_t mode) {
+   switch (mode & S_IFMT) {
+      case S_IFREG:
+         return FileType::kRegular;
+      case S_IFDIR:
+         return FileType::kDirectory;
+      case S_IFLNK:
+         return FileType::kLink;
+      case S_IFSOCK:
+         return FileType::kSocket;
+      case S_IFIFO:
+         return FileType::kPipe;
+      default:
+         return FileType::kDevice;
+   }
+}
+
 FileDescriptor& FileDescriptor::operator=(FileDescriptor&& other) noexcept {
    if (this != &other) {
       Close();
@@ -237,21 +121,6 @@ bool FileDescriptor::Close() {
    // file.
    int descriptor = Release();
    return descriptor < 0 || close(descriptor) == 0 || errno == EINTR || FailFromErrno();
-}
-
-FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction action, uint32_t mode) {
-   std::string native;
-   if (!ToNativePath(path, native)) {
-      return {};
-   }
-   const int systemFlags = SystemFlags(flags, action);
-   FileDescriptor file(Uninterrupted([&] { return open(native.c_str(), systemFlags, mode); }));
-   if (!file) {
-      FailForPath(native);
-      return {};
-   }
-   const bool isMine = action == OpenAction::kCreateNew && (flags & kOpenUnshared);
-   return isMine || Settle(file.Get(), flags, action) ? std::move(file) : FileDescriptor();
 }
 
 bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done) {
@@ -422,163 +291,6 @@ bool ReplaceFile(const std::string& oldFile, const std::string& newFile) {
    // The new file is in place. Some file systems cannot sync a directory; that is no failure.
    int32_t error = GetLastError();
    SyncDirectory(std::string(ParentPath(oldFile)));
-   SetLastError(error);
-   return true;
-}
-
-bool CreateDirectory(const std::string& path, uint32_t mode) {
-   std::string native;
-   if (!ToNativePath(path, native)) {
-      return false;
-   }
-   if (mkdir(native.c_str(), mode) == 0) {
-      return true;
-   }
-   return errno == EEXIST ? Fail(kErrorAlreadyExists) : FailForPath(native);
-}
-
-bool CreateDirectories(const std::string& path, uint32_t mode) {
-   std::vector<std::string> missing{std::string(StripPathSeparators(path))};
-   while (!CreateDirectory(missing.back(), mode) && GetLastError() != kErrorAlreadyExists) {
-      std::string parent(ParentPath(missing.back()));
-      // "File not found" is a parent that another process has made since.
-      const bool lacksParent =
-            GetLastError() == kErrorPathNotFound || GetLastError() == kErrorFileNotFound;
-      if (!lacksParent || parent.empty() || parent == missing.back()) {
-         return false;
-      }
-      missing.push_back(std::move(parent));
-   }
-   for (missing.pop_back(); !missing.empty(); missing.pop_back()) {
-      // Another process may make the same ones.
-      if (!CreateDirectory(missing.back(), mode) && GetLastError() != kErrorAlreadyExists) {
-         return false;
-      }
-   }
-   FileStatus status;
-   return GetFileStatus(path, status) &&
-          (status.type == FileType::kDirectory || Fail(kErrorAlreadyExists));
-}
-
-bool RemoveDirectory(const std::string& path) {
-   std::string native;
-   if (!ToNativePath(path, native)) {
-      return false;
-   }
-   if (rmdir(native.c_str()) == 0) {
-      return true;
-   }
-   return errno == EEXIST ? Fail(kErrorDirectoryNotEmpty) : FailForPath(native);
-}
-
-bool ReadLink(const std::string& path, std::string& target) {
-   std::string native;
-   if (!ToNativePath(path, native)) {
-      return false;
-   }
-   char buffer[PATH_MAX];
-   ssize_t length = readlink(native.c_str(), buffer, sizeof buffer);
-   if (length < 0) {
-      return FailForPath(native);
-   }
-   target.assign(buffer, length);
-   return true;
-}
-
-bool CreateLink(const std::string& target, const std::string& path) {
-   std::string nativeTarget;
-   std::string native;
-   if (!ToNativePath(target, nativeTarget) || !ToNativePath(path, native)) {
-      return false;
-   }
-   if (symlink(nativeTarget.c_str(), native.c_str()) == 0) {
-      return true;
-   }
-   return errno == EEXIST ? Fail(kErrorAlreadyExists) : FailForPath(native);
-}
-
-bool GetRealPath(const std::string& path, std::string& real) {
-   std::string native;
-   if (!ToNativePath(path, native)) {
-      return false;
-   }
-   std::unique_ptr<char, decltype(&std::free)> result(realpath(native.c_str(), nullptr),
-                                                      &std::free);
-   if (!result) {
-      return FailForPath(native);
-   }
-   real = result.get();
-   return true;
-}
-
-struct DirectoryReader::State {
-   std::unique_ptr<DIR, int (*)(DIR*)> stream{nullptr, &closedir};
-};
-
-DirectoryReader::DirectoryReader() : _state(std::make_unique<State>()) {}
-DirectoryReader::~DirectoryReader() = default;
-
-bool DirectoryReader::Open(const std::string& path) {
-   std::string native;
-   if (!ToNativePath(path, native)) {
-      return false;
-   }
-   _state->stream.reset(opendir(native.c_str()));
-   return _state->stream || FailForPath(native);
-}
-
-bool DirectoryReader::Next(DirectoryEntry& entry) {
-   DIR* stream = _state->stream.get();
-   if (!stream) {
-      return Fail(kErrorInvalidHandle);
-   }
-   for (;;) {
-      errno = 0;
-      const dirent* found = readdir(stream);
-      if (!found) {
-         return errno ? FailFromErrno() : Fail(kErrorNoMoreFiles);
-      }
-      std::string_view name = found->d_name;
-      if (name == "." || name == "..") {
-         continue;
-      }
-      uint32_t mode = DTTOIF(found->d_type);
-      if (found->d_type == DT_UNKNOWN) {
-         struct stat status;
-         if (fstatat(dirfd(stream), found->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
-            continue;  // gone since
-         }
-         mode = status.st_mode;
-      }
-      entry.name = name;
-      entry.type = TypeFromMode(mode);
-      return true;
-   }
-}
-
-void DirectoryReader::Rewind() {
-   if (DIR* stream = _state->stream.get()) {
-      // Network file systems show an old listing for half a minute unless they are asked.
-      struct statx status;
-      statx(dirfd(stream), "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_MTIME, &status);
-      rewinddir(stream);
-   }
-}
-
-bool ListDirectory(const std::string& path, std::vector<DirectoryEntry>& entries) {
-   entries.clear();
-   DirectoryReader reader;
-   if (!reader.Open(path)) {
-      return false;
-   }
-   int32_t error = GetLastError();
-   DirectoryEntry entry;
-   while (reader.Next(entry)) {
-      entries.push_back(std::move(entry));
-   }
-   if (GetLastError() != kErrorNoMoreFiles) {
-      return false;
-   }
    SetLastError(error);
    return true;
 }

@@ -9,7 +9,8 @@
 
 // Files and directories. Paths are taken in either form (path.h). Every function that fails sets
 // the last error (error.h); a missing path is error 2, or 3 when the directory that should hold it
-// is missing. None of them retries: a conflict between openers is error 32 at once.
+// is missing. None of them retries: a conflict between openers is error 32 at once. Bodies are in
+// file.cpp unless a section names another source.
 namespace Tarvex::Platform {
 
 // Owns an open descriptor, of a file or of anything else that is one, and closes it.
@@ -30,6 +31,8 @@ public:
 private:
    int _descriptor = -1;
 };
+
+// Opening, and who may open at the same time: open_file.cpp.
 
 enum OpenFlags : uint32_t {
    kOpenRead = 0x1,
@@ -60,6 +63,8 @@ enum class OpenAction {
 FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction action,
                         uint32_t mode = 0666);
 
+// Open files.
+
 // Reads until the length is filled or the file ends; writes until all is written. `done` is what
 // was moved, also on failure. True with a short `done` means the end of the file.
 bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done);
@@ -84,6 +89,8 @@ bool SyncDirectory(const std::string& path);
 // held by another opening is error 33. Independent of kOpenDenyRead and kOpenDenyWrite.
 bool LockOpenFile(int descriptor, bool exclusive, bool wait);
 bool UnlockOpenFile(int descriptor);
+
+// Files by their names, and what is known of them.
 
 enum class FileType { kRegular, kDirectory, kLink, kSocket, kPipe, kDevice };
 
@@ -126,6 +133,8 @@ bool RenameFile(const std::string& from, const std::string& to, bool replace);
 // On failure the old file is untouched and the new one keeps its name.
 bool ReplaceFile(const std::string& oldFile, const std::string& newFile);
 
+// Making and removing directories: directory.cpp, remove_tree.cpp.
+
 // An existing path is error 183.
 bool CreateDirectory(const std::string& path, uint32_t mode = 0777);
 // The same with its parents. True when the directory is there afterwards, whoever made it.
@@ -134,6 +143,8 @@ bool RemoveDirectory(const std::string& path);
 // Removes a directory and all that is in it. Links are removed, never followed, the path itself
 // included. Goes on after a failure, and fails with the first one.
 bool RemoveTree(const std::string& path);
+
+// Links, and paths without them: links.cpp.
 
 bool ReadLink(const std::string& path, std::string& target);
 bool CreateLink(const std::string& target, const std::string& path);
@@ -145,6 +156,8 @@ bool ReplaceLink(const std::string& target, const std::string& path);
 bool GetRealPath(const std::string& path, std::string& real);
 // The same for a file that may be missing, be it the target of a link; its directory must exist.
 bool ResolveFile(const std::string& path, std::string& real);
+
+// What is in a directory: directory.cpp.
 
 struct DirectoryEntry {
    std::string name;
@@ -170,6 +183,8 @@ private:
 
 // All entries at once, in no order.
 bool ListDirectory(const std::string& path, std::vector<DirectoryEntry>& entries);
+
+// Volumes.
 
 // Bytes on the volume that holds the path, and those free for the calling user.
 bool GetVolumeSpace(const std::string& path, uint64_t& total, uint64_t& free);

@@ -1,9 +1,56 @@
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <memory>
+
 #include "tarvex/platform/error.h"
-#include "tarvex/platform/file.h"
+#include "tarvex/platform/file_internal.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/platform/thread.h"
 
 namespace Tarvex::Platform {
+
+bool ReadLink(const std::string& path, std::string& target) {
+   std::string native;
+   if (!ToNativePath(path, native)) {
+      return false;
+   }
+   char buffer[PATH_MAX];
+   ssize_t length = readlink(native.c_str(), buffer, sizeof buffer);
+   if (length < 0) {
+      return FailForPath(native);
+   }
+   target.assign(buffer, length);
+   return true;
+}
+
+bool CreateLink(const std::string& target, const std::string& path) {
+   std::string nativeTarget;
+   std::string native;
+   if (!ToNativePath(target, nativeTarget) || !ToNativePath(path, native)) {
+      return false;
+   }
+   if (symlink(nativeTarget.c_str(), native.c_str()) == 0) {
+      return true;
+   }
+   return errno == EEXIST ? Fail(kErrorAlreadyExists) : FailForPath(native);
+}
+
+bool GetRealPath(const std::string& path, std::string& real) {
+   std::string native;
+   if (!ToNativePath(path, native)) {
+      return false;
+   }
+   std::unique_ptr<char, decltype(&std::free)> result(realpath(native.c_str(), nullptr),
+                                                      &std::free);
+   if (!result) {
+      return FailForPath(native);
+   }
+   real = result.get();
+   return true;
+}
 
 bool ResolveFile(const std::string& path, std::string& real) {
    constexpr int kMostLinks = 40;

@@ -1,4 +1,4 @@
-#include "tarvex/platform/directory.h"
+#include "tarvex/platform/ldap.h"
 
 #include <thread>
 
@@ -48,11 +48,11 @@ private:
    }
 };
 
-using Directory = FolderTest;
+using Ldap = FolderTest;
 
 }  // namespace
 
-TEST_F(Directory, GetsThePasswordOnlyBehindACertificateOfOurs) {
+TEST_F(Ldap, GetsThePasswordOnlyBehindACertificateOfOurs) {
    const int never = LDAP_OPT_X_TLS_NEVER;
    ldap_set_option(nullptr, LDAP_OPT_X_TLS_REQUIRE_CERT, &never);
    const struct {
@@ -75,13 +75,13 @@ TEST_F(Directory, GetsThePasswordOnlyBehindACertificateOfOurs) {
       std::string failure;
       SetLastError(0);
       const auto connection =
-            DirectoryConnection::Open({server.Uri(), Slapd::kUser, each.password}, failure);
+            LdapConnection::Open({server.Uri(), Slapd::kUser, each.password}, failure);
       EXPECT_EQ(connection != nullptr, each.error == 0);
       EXPECT_EQ(GetLastError(), each.error) << failure;
    }
 }
 
-TEST(DirectoryServer, IsLeftWhenItFallsSilent) {
+TEST(LdapServer, IsLeftWhenItFallsSilent) {
    const std::string startTls("\x30\x0c\x02\x01\x01\x78\x07\x0a\x01\x00\x04\x00\x04\x00", 14);
    const struct {
       const char* scheme;
@@ -100,9 +100,9 @@ TEST(DirectoryServer, IsLeftWhenItFallsSilent) {
       MuteServer server(each.answer);
       std::string failure;
       const auto connection =
-            DirectoryConnection::Open({each.scheme + ("://127.0.0.1:" + server.Port()), each.user,
-                                       "s3cret", std::chrono::milliseconds(100)},
-                                      failure);
+            LdapConnection::Open({each.scheme + ("://127.0.0.1:" + server.Port()), each.user,
+                                  "s3cret", std::chrono::milliseconds(100)},
+                                 failure);
       EXPECT_FALSE(connection && connection->Search(
                                        {"dc=corp", "(cn=*)", {"cn"}, {}},
                                        [](const auto&) { return true; }, failure));

@@ -15,16 +15,16 @@ struct ldapmsg;
 namespace Tarvex::Platform {
 
 // What every name of the machine's own service ends with, "dc=corp,dc=example"; empty without one.
-std::string GetDirectoryBase();
+std::string GetLdapBase();
 
-struct DirectoryServer {
+struct LdapServer {
    std::string uri;                 // empty: the machine's own
    std::string user;                // empty: nobody
    const char* password = nullptr;  // leaves the machine only over TLS with a checked certificate
    std::chrono::milliseconds patience{30'000};  // the longest time without an answer
 };
 
-struct DirectorySearch {
+struct LdapSearch {
    std::string base;
    std::string filter;
    std::vector<const char*> attributes;
@@ -34,30 +34,29 @@ struct DirectorySearch {
 // Functions that fail set the last error: kErrorServerDown when nobody answers, kErrorLogonFailure
 // for a wrong password, kErrorTimeout when the server gave up at the time limit, kErrorLocalError
 // and kErrorGeneralFailure for the rest. `failure` says in words what was wrong.
-class DirectoryConnection {
+class LdapConnection {
 public:
    // The values of each attribute that was asked for, in that order.
    using Entry = std::vector<std::vector<std::string>>;
 
    // Null on failure.
-   static std::unique_ptr<DirectoryConnection> Open(const DirectoryServer& server,
-                                                    std::string& failure);
-   ~DirectoryConnection();
-   DirectoryConnection(const DirectoryConnection&) = delete;
+   static std::unique_ptr<LdapConnection> Open(const LdapServer& server, std::string& failure);
+   ~LdapConnection();
+   LdapConnection(const LdapConnection&) = delete;
 
    // Calls `take` for each entry found below the base until it returns false.
-   bool Search(const DirectorySearch& search, const std::function<bool(const Entry&)>& take,
+   bool Search(const LdapSearch& search, const std::function<bool(const Entry&)>& take,
                std::string& failure);
 
 private:
    struct Callbacks;
 
-   DirectoryConnection(ldap* handle, std::chrono::milliseconds patience);
+   LdapConnection(ldap* handle, std::chrono::milliseconds patience);
    // False with error and text, unless the code means success.
    bool Succeeds(int code, std::string& failure) const;
-   bool LogOn(const DirectoryServer& server, std::string& failure);
+   bool LogOn(const LdapServer& server, std::string& failure);
    // The position is where the page begins, and then where the next one does: empty for none.
-   bool AskForPage(const DirectorySearch& search, const std::string& position, int& id,
+   bool AskForPage(const LdapSearch& search, const std::string& position, int& id,
                    std::string& failure);
    bool FinishPage(ldapmsg* message, std::string& position, std::string& failure);
 
