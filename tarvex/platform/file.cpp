@@ -204,10 +204,6 @@ bool LockOpenFile(int descriptor, bool exclusive, bool wait) {
    return errno == EWOULDBLOCK ? Fail(kErrorLockViolation) : FailFromErrno();
 }
 
-bool UnlockOpenFile(int descriptor) {
-   return flock(descriptor, LOCK_UN) == 0 || FailFromErrno();
-}
-
 bool GetFileStatus(const std::string& path, FileStatus& status, bool followLink) {
    std::string native;
    if (!ToNativePath(path, native)) {

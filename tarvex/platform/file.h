@@ -88,7 +88,6 @@ bool SyncDirectory(const std::string& path);
 // A whole-file advisory lock that belongs to the open file and ends with it. Without `wait`, a lock
 // held by another opening is error 33. Independent of kOpenDenyRead and kOpenDenyWrite.
 bool LockOpenFile(int descriptor, bool exclusive, bool wait);
-bool UnlockOpenFile(int descriptor);
 
 // Files by their names, and what is known of them.
 

@@ -25,7 +25,6 @@ public:
    using Slot = Ref<ConnectionsPerEndpoint::Decrement>;
 
    EndpointSpec* GetEndpoint() const { return _endpoint.Get(); }
-   const std::string& GetDescription() const { return _description; }
 
    // Tells the handler when it has ended (OnConnected).
    void StartConnect() TARVEX_REQUIRES(thisConnection);

@@ -49,7 +49,6 @@ public:
    NodeType Type() const { return _type; }
    NodeImpl* Parent() const { return _parent; }
    NodeImpl* FirstChild() const { return _firstChild.Get(); }
-   NodeImpl* LastChild() const { return _lastChild; }
    NodeImpl* NextSibling() const { return _nextSibling.Get(); }
 
    // Whether a thread keeps the namespaces that the element has in scope, or one below it has.
