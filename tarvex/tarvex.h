@@ -50,6 +50,7 @@
 #include "tarvex/counter/stats_builder.h"
 #include "tarvex/crash/core_dump.h"
 #include "tarvex/crash/crash_watcher.h"
+#include "tarvex/crash/exit.h"
 #include "tarvex/crash/resource_checker.h"
 #include "tarvex/crash/stack_tracer.h"
 #include "tarvex/crypto/certificate.h"

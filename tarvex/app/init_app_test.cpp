@@ -10,9 +10,9 @@
 #include "tarvex/channel/channel.h"
 #include "tarvex/config/config_factory.h"
 #include "tarvex/core/system_factory.h"
+#include "tarvex/crash/exit.h"
 #include "tarvex/logging/log_output.h"
 #include "tarvex/session/session_pool.h"
-#include "tarvex/system/exit.h"
 #include "tarvex/testing/child_process.h"
 #include "tarvex/testing/wait_until.h"
 

@@ -3,16 +3,16 @@
 #include <memory>
 
 #include "tarvex/app/app_impl.h"
+#include "tarvex/app/exit_policy.h"
 #include "tarvex/app/init_app.h"
 #include "tarvex/app/plugin.h"
 #include "tarvex/config/read_setting.h"
 #include "tarvex/core/functor.h"
-#include "tarvex/crash/exit_policy.h"
+#include "tarvex/crash/exit.h"
 #include "tarvex/logging/background_jobs.h"
 #include "tarvex/platform/fork.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/session/impersonation_manager.h"
-#include "tarvex/system/exit.h"
 
 namespace Tarvex::Service {
 

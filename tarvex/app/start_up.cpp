@@ -2,12 +2,13 @@
 #include <new>
 
 #include "tarvex/app/app_impl.h"
+#include "tarvex/app/exit_policy.h"
 #include "tarvex/app/init_app.h"
 #include "tarvex/config/read_setting.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/crash/core_dump.h"
 #include "tarvex/crash/crash_watcher.h"
-#include "tarvex/crash/exit_policy.h"
+#include "tarvex/crash/exit.h"
 #include "tarvex/crash/panic_dump.h"
 #include "tarvex/crash/stack_tracer.h"
 #include "tarvex/logging/background_jobs.h"
@@ -17,7 +18,6 @@
 #include "tarvex/platform/symbols.h"
 #include "tarvex/session/impersonation_manager.h"
 #include "tarvex/stream/keep_alive.h"
-#include "tarvex/system/exit.h"
 #include "tarvex/system/process_info.h"
 
 // The steps of the application's start, in their order. A step that throws ends the start.

@@ -1,4 +1,4 @@
-#include "tarvex/system/exit.h"
+#include "tarvex/crash/exit.h"
 
 #include <atomic>
 #include <charconv>
@@ -24,6 +24,7 @@
 #include "tarvex/platform/thread.h"
 #include "tarvex/platform/time_limit.h"
 #include "tarvex/system/backtrace_impl.h"
+#include "tarvex/system/exit.h"
 #include "tarvex/system/fault_report.h"
 
 namespace Tarvex {

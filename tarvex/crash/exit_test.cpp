@@ -1,4 +1,4 @@
-#include "tarvex/system/exit.h"
+#include "tarvex/crash/exit.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -19,6 +19,7 @@
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/platform/identity.h"
 #include "tarvex/platform/impersonation.h"
+#include "tarvex/system/exit.h"
 #include "tarvex/system/thread_control.h"
 #include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/child_process.h"

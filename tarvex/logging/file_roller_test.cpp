@@ -17,6 +17,7 @@
 
 #include "tarvex/core/system_factory.h"
 #include "tarvex/core/thread_pool.h"
+#include "tarvex/crash/exit.h"
 #include "tarvex/lib/file/file_io.h"
 #include "tarvex/lib/lock/mx_user.h"
 #include "tarvex/logging/file_compression.h"
@@ -24,7 +25,6 @@
 #include "tarvex/logging/log_output.h"
 #include "tarvex/logging/rollover_log_writer_impl.h"
 #include "tarvex/platform/impersonation.h"
-#include "tarvex/system/exit.h"
 #include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/wait_until.h"
 

@@ -2,10 +2,10 @@
 
 #include "tarvex/app/init_app.h"
 #include "tarvex/config/config_factory.h"
+#include "tarvex/crash/exit.h"
 #include "tarvex/lib/ssl/initialisation.h"
 #include "tarvex/ssl/handshake_timeout.h"
 #include "tarvex/ssl/ssl_context_impl.h"
-#include "tarvex/system/exit.h"
 #include "tarvex/testing/child_process.h"
 
 namespace Tarvex::Ssl {

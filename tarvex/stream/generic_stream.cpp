@@ -6,7 +6,6 @@
 #include "tarvex/pool/work_item.h"
 #include "tarvex/stream/error_codes.h"
 #include "tarvex/stream/io_log.h"
-#include "tarvex/stream/stream_control.h"
 
 namespace Tarvex::System {
 
@@ -336,56 +335,6 @@ bool GenericStream::GetNativeObject(const std::type_info& kind, Ref<BindingInfo>
 std::string GenericStream::ToString() const {
    const Ref<StreamIoObject> object = GetIoObject();
    return object ? object->ToString() : "(null)";
-}
-
-namespace {
-
-// Null for a stream of another kind, and for one that was never opened.
-Ref<StreamIoObject> GetIoObject(Stream* stream) {
-   const auto* const own = dynamic_cast<GenericStream*>(stream);
-   return own ? own->GetIoObject() : nullptr;
-}
-
-int32_t ToTransferCount(size_t moved, const boost::system::error_code& error) {
-   return moved > 0                                  ? static_cast<int32_t>(moved)
-          : error == boost::asio::error::would_block ? 0
-                                                     : -1;
-}
-
-}  // namespace
-
-bool IsOwnStream(Stream* stream) {
-   return dynamic_cast<GenericStream*>(stream) != nullptr;
-}
-
-bool HasInput(Stream* stream) {
-   const Ref<StreamIoObject> object = GetIoObject(stream);
-   return object && object->HasInput();
-}
-
-int32_t TryRead(Stream* stream, char* buffer, int32_t length) {
-   const Ref<StreamIoObject> object = GetIoObject(stream);
-   boost::system::error_code error;
-   return object ? ToTransferCount(
-                         object->TryReadSome({buffer, static_cast<size_t>(length)}, error), error)
-                 : -1;
-}
-
-int32_t TryWrite(Stream* stream, const char* data, int32_t length) {
-   const Ref<StreamIoObject> object = GetIoObject(stream);
-   boost::system::error_code error;
-   return object ? ToTransferCount(object->TryWriteSome({data, static_cast<size_t>(length)}, error),
-                                   error)
-                 : -1;
-}
-
-bool EndSending(Stream* stream) {
-   const Ref<StreamIoObject> object = GetIoObject(stream);
-   boost::system::error_code error = boost::asio::error::bad_descriptor;
-   if (object) {
-      object->EndSending(error);
-   }
-   return !error;
 }
 
 }  // namespace Tarvex::System

@@ -6,7 +6,6 @@
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/stream/error_codes.h"
 #include "tarvex/stream/named_pipe_socket.h"
-#include "tarvex/stream/stream_control.h"
 
 namespace Tarvex::System {
 
@@ -41,12 +40,6 @@ void NamedPipeClientStreamAsio::AsyncConnect(
             callback(this, error);
          },
          nullptr);
-}
-
-void SetShownName(NamedPipeClientStream* pipe, const std::string& name) {
-   if (auto* const own = dynamic_cast<NamedPipeClientStreamAsio*>(pipe)) {
-      own->SetShownName(name);
-   }
 }
 
 void NamedPipeServerAsio::Listen() {

@@ -261,29 +261,6 @@ bool HttpConnectionPoolImpl::RemovePendingRequest(PendingConnectionRequest* requ
    return true;
 }
 
-bool HttpConnectionPoolImpl::PendingConnectionRequest::Cancel(Exception* reason) {
-   _connect->Cancel();
-   if (!_pool->RemovePendingRequest(this)) {
-      return false;
-   }
-   PostComplete(nullptr, reason ? reason->Clone() : new CanceledException);
-   return true;
-}
-
-void HttpConnectionPoolImpl::PendingConnectionRequest::Complete(Stream* stream, Exception* error) {
-   // The callback may hold what holds this request.
-   const ConnectionCallback callback = std::exchange(_callback, nullptr);
-   callback(stream, error);
-}
-
-void HttpConnectionPoolImpl::PendingConnectionRequest::PostComplete(Stream* stream,
-                                                                    Exception* error) {
-   System::GetThreadPoolOrApps()->PostCompletion(
-         error, 0,
-         [self = Ref<PendingConnectionRequest>(this), kept = Ref<Stream>(stream)](
-               Exception* failure, int32_t) { self->Complete(kept.Get(), failure); });
-}
-
 // Connections.
 
 void HttpConnectionPoolImpl::ReturnConnection(Stream* connection) {

@@ -1,6 +1,7 @@
+#include "tarvex/core/backtrace.h"
+
 #include <algorithm>
 
-#include "tarvex/core/backtrace.h"
 #include "tarvex/platform/stack.h"
 
 namespace Tarvex::System {
