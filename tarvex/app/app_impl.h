@@ -37,16 +37,19 @@ public:
 
    std::string ToString() const override;
 
-   void Init(Config* config) override;
+   void Init(Config* config) override;  // start_up.cpp
    Logger* GetLogger() override { return _logger.Get(); }
    System::ThreadPool* GetThreadPool() override { return _threadPool.Get(); }
    Config* GetConfig() override { return _config.Get(); }
    SessionPool* GetSessionPool() override { return _sessionPool.Get(); }
+
+   // plugins.cpp
    void LoadPlugins() override;
    void InitPlugins() override;
    void StartPlugins() override;
    void LoadPlugin(const std::string& path, const std::string& entry, Ref<Plugin>& out) override;
    void GetPlugins(PluginMap& out) override;
+
    void RegisterObject(const std::string& name, Object* object) override;
    bool UnregisterObject(const std::string& name) override;
    bool LookupObject(const std::string& name, Ref<Object>& out) override;
@@ -58,7 +61,7 @@ public:
    void SetExitCode(int32_t code) override { _exitCode = code; }
    int32_t GetExitCode() override { return _exitCode; }
    void StopThreadPool() override;
-   void Shutdown() override;
+   void Shutdown() override;  // shutdown.cpp
    const AppInfo& GetAppInfo() override { return _info; }
 
 private:
@@ -67,7 +70,7 @@ private:
    // Throws NotInitializedException before there is one.
    ChannelManager* GetChannelManager() const;
    // For a library without an entry of the plugin's own name: one with a single plugin may have the
-   // common entry.
+   // common entry. In plugins.cpp.
    void LoadCommonPlugin(const std::string& name, const std::string& path,
                          const std::string& ownEntry, Ref<Plugin>& out);
 

@@ -26,10 +26,11 @@ TARVEX_API void CreateApp();
 // What log files and back traces say of the program. Call it before InitApp.
 TARVEX_API void SetAppInfo(const AppInfo& info);
 // Called when App::Init has succeeded, before plugins are loaded.
-TARVEX_API void SetPellumPostInitAppCallback(void (*callback)());
+TARVEX_API void SetPellumPostInitAppCallback(void (*callback)());  // start_up.cpp
 
 // A host that returns from main, without App::Shutdown or System::QuickExit, ends with exit code 0
-// whatever it returns, and a warning says so. Start-up reads "tarvex/alertOnMissingQuickExit".
+// whatever it returns, and a warning says so. Start-up reads "tarvex/alertOnMissingQuickExit". In
+// shutdown.cpp.
 TARVEX_API void SetAlertOnMissingQuickExit(bool alert);
 TARVEX_API bool GetAlertOnMissingQuickExit();
 

@@ -73,6 +73,8 @@ protected:
 // auth_exception.h.
 class TARVEX_API AuthorizeManager : public System::RWLockableObjectImpl {
 public:
+   // --- Start and end: manager_start.cpp ---
+
    // Loads what is stored, deletes permissions that no longer fit, and lets the administrator do
    // everything if nobody may. False when that failed: the reason is logged and the host should not
    // go on. When only the storage refuses that permission, it is logged, and root sessions alone
@@ -87,7 +89,7 @@ public:
    // Releases all of them when the storage has finished.
    static void Shutdown();
 
-   // --- Questions ---
+   // --- Questions: manager_checks.cpp ---
    // A null session may do everything, and everybody has "System.Anonymous". An unknown privilege
    // is an AuthPrivilegeNotFoundException.
 
@@ -124,7 +126,7 @@ public:
    bool GetUserData(Session* session, Ref<UserData>& data) const;
    std::string GetCurrentUser() const;
 
-   // --- Privileges and roles ---
+   // --- Privileges and roles: manager_roles.cpp ---
    // A session can give and take only what it holds itself on the root.
 
    void AddPrivileges(const std::list<PrivilegeDef>& privileges, bool ignoreExisting);
@@ -152,7 +154,7 @@ public:
    static bool IsPrivilegeAllowedForNoCryptoAdminRole(const std::string& group,
                                                       const std::string& id);
 
-   // --- Connections ---
+   // --- Connections: manager_users.cpp ---
 
    // Gives the session to a user who has logged on; a `root` session may do everything. Returns
    // whether it sees the root entity. InvalidStateException for a closed session.
@@ -170,8 +172,10 @@ public:
    void TrimUserCaches(const std::vector<std::string>& entityIds);
    // 0 is no bound.
    void UpdateMaxUserCacheEntries(uint64_t maxEntries);
+   // To be called after entities have moved in the host's tree, with whatever moved.
+   void NotifyEntityMove(const std::vector<std::string>& entityIds);
 
-   // --- Permissions ---
+   // --- Permissions: manager_permissions.cpp ---
    // The root has room for two permissions of one principal, a primary and a secondary one. No
    // change may leave the system without a full administrator: a principal with a propagating Admin
    // on the root and no other permission.
@@ -214,8 +218,8 @@ public:
    }
    // For an entity that is gone. Asks nobody's leave.
    void RemoveAssociatedACL(const std::string& entityId);
-   // To be called after entities have moved in the host's tree, with whatever moved.
-   void NotifyEntityMove(const std::vector<std::string>& entityIds);
+
+   // --- Lists of permissions: manager_lists.cpp ---
 
    void GetACEs(ACEResult& result) { GetACEs(false, result); }
    void GetACEs(bool excludeSecondary, ACEResult& result);

@@ -7,7 +7,8 @@
 
 namespace Tarvex::Service {
 
-// How log lines look. Set these during start-up; a change shows in records begun afterwards.
+// How log lines look. Set these during start-up; a change shows in records begun afterwards. They
+// stand in line_format.cpp.
 
 // 1 to 48 bytes, or InvalidArgumentException.
 TARVEX_API void SetLogComponentName(const std::string& name);

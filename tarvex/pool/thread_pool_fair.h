@@ -20,7 +20,7 @@
 
 namespace Tarvex::System {
 
-// What the configuration says about a pool ("tarvex/threadPool").
+// What the configuration says about a pool ("tarvex/threadPool"). In thread_pool_settings.cpp.
 struct ThreadPoolSettings {
    int32_t ioThreads = 2;
    int32_t reservationRatio = 9;
@@ -62,9 +62,11 @@ public:
    std::string ToString() const override;
    void GetStats(PerfCounter::LwStatsBuilder& builder) override;
 
+   // Queues, and what is posted to them now or later: thread_pool_queues.cpp.
    WorkQueue* GetLongTaskQueue() override { return _longTaskQueue.Get(); }
    WorkQueue* GetIoQueue() override { return _ioQueue.Get(); }
    WorkQueue* GetMainThreadQueue() override;
+   void RunMainThreadQueue() override;
    void GetWorkQueue(const std::string& name, Ref<WorkQueue>& out) override;
    WorkQueue* GetCurrentWorkQueue() override;
    void* ReservedA() override { return nullptr; }
@@ -88,10 +90,11 @@ public:
                                     uint32_t handle, Ref<ScheduledItem>& out) override;
    void WaitOnHandleKind2Completion(const Functor<void, Exception*, int32_t>& callback,
                                     uint32_t handle, Ref<ScheduledItem>& out) override;
+
+   // Threads, and their end.
    void EnlistThread() override;
    void DelistThread() override;
    bool RunAsWorker() override;
-   void RunMainThreadQueue() override;
    void Stop() override;
    bool IsStopped() override { return _stopped; }
    bool StopAndWait(int64_t timeout) override;
@@ -103,8 +106,13 @@ private:
    class LoopCount;
    class LoopThread;
 
+   // thread_pool_queues.cpp
    void CreateQueue(const WorkQueueSpec& spec, bool serial, Ref<WorkQueue>& out);
    Ref<WorkQueue> ResolveCompletionQueue(const WorkQueueSpec& spec) TARVEX_REQUIRES(this);
+   void Watch(const Functor<void>& callback, uint32_t handle, int32_t kind, WorkQueue* queue,
+              Ref<ScheduledItem>& out);
+   Ref<PollContainer> FindContainer(PollableItem* item);
+
    void EnsureThreads() {
       if (_threadsPending.load(std::memory_order_relaxed)) [[unlikely]] {
          SpawnInitialThreads(1);
@@ -124,9 +132,6 @@ private:
    };
    WorkerLimits GetWorkerLimits() const;
    int64_t CountQueues() const;
-   void Watch(const Functor<void>& callback, uint32_t handle, int32_t kind, WorkQueue* queue,
-              Ref<ScheduledItem>& out);
-   Ref<PollContainer> FindContainer(PollableItem* item);
 
    const Ref<ThreadControl> _threadControl;
    const Ref<Service::Logger> _logger;

@@ -121,6 +121,7 @@ public:
 };
 
 // Throws the exception for a result of the FileIO functions; returns it when it is no error.
+// In file_handle_impl.cpp.
 TARVEX_API int32_t ThrowFileIOException(int32_t result, const std::string& path);
 
 }  // namespace Tarvex::System

@@ -42,7 +42,7 @@ struct ResponseHeaderDefinition {
    std::function<bool(const std::string&)> validator;
 };
 
-// The usual fields for security: all off, and all on.
+// The usual fields for security: all off, and all on. In server_settings.cpp.
 TARVEX_API std::vector<ResponseHeaderDefinition> GetDefaultResponseHeadersDefinitions();
 TARVEX_API std::vector<ResponseHeaderDefinition> EnableAllDefaultResponseHeadersDefinitions();
 
@@ -53,9 +53,9 @@ TARVEX_API void CreateHttpSvc(System::ServerSocket* socket, Service::Logger* log
 
 // How much responses collect before they write, for the whole process: the next responses use it. A
 // size that leaves no room for data is refused with a warning.
-TARVEX_API void SetBufferSize(size_t size);
+TARVEX_API void SetBufferSize(size_t size);  // server_settings.cpp
 
 // Waits for a request on a stream. Throws MalformedHeaderException and what the stream throws.
-TARVEX_API void CreateRequest(System::Stream* stream, Ref<Request>& out);
+TARVEX_API void CreateRequest(System::Stream* stream, Ref<Request>& out);  // request_impl.cpp
 
 }  // namespace Tarvex::Http

@@ -20,8 +20,9 @@ struct MXUserCondVar;
 struct MXUserBarrier;
 struct MXUserSemaphore;
 
-// Exclusive and recursive locks. The owner of either may take it again; each acquisition needs its
-// release, by the same thread.
+// ---- Exclusive and recursive locks: mutex_locks.cpp
+
+// The owner of either may take it again; each acquisition needs its release, by the same thread.
 TARVEX_API MXUserExclLock* MXUser_CreateExclLock(const char* name, uint32_t rank);
 TARVEX_API void MXUser_AcquireExclLock(MXUserExclLock* lock);
 TARVEX_API bool MXUser_TryAcquireExclLock(MXUserExclLock* lock);
@@ -36,8 +37,10 @@ TARVEX_API void MXUser_ReleaseRecLock(MXUserRecLock* lock);
 TARVEX_API bool MXUser_IsCurThreadHoldingRecLock(const MXUserRecLock* lock);
 TARVEX_API void MXUser_DestroyRecLock(MXUserRecLock* lock);
 
-// A read-write lock: many readers or one writer; a waiting writer goes before new readers. A thread
-// may hold it once only: there is no recursion, no upgrade and no downgrade.
+// ---- Read-write locks: rw_lock.cpp
+
+// Many readers or one writer; a waiting writer goes before new readers. A thread may hold it once
+// only: there is no recursion, no upgrade and no downgrade.
 enum MXUserRWQuery : int32_t {
    kMXUserHeldForRead = 0,
    kMXUserHeldForWrite = 1,
@@ -50,9 +53,11 @@ TARVEX_API void MXUser_ReleaseRWLock(MXUserRWLock* lock);
 TARVEX_API bool MXUser_IsCurThreadHoldingRWLock(MXUserRWLock* lock, int32_t query);
 TARVEX_API void MXUser_DestroyRWLock(MXUserRWLock* lock);
 
-// Condition variables, bound to the lock they are made for. A wait needs that lock held; it gives
-// up every level of it while it sleeps and restores them. It may return without a signal and does
-// not tell a time-out: test the condition again.
+// ---- Condition variables: cond_var.cpp
+
+// Each is bound to the lock it is made for. A wait needs that lock held; it gives up every level of
+// it while it sleeps and restores them. It may return without a signal and does not tell a
+// time-out: test the condition again.
 TARVEX_API MXUserCondVar* MXUser_CreateCondVarExclLock(MXUserExclLock* lock);
 TARVEX_API MXUserCondVar* MXUser_CreateCondVarRecLock(MXUserRecLock* lock);
 TARVEX_API void MXUser_WaitCondVarExclLock(MXUserExclLock* lock, MXUserCondVar* condVar);
@@ -63,11 +68,15 @@ TARVEX_API void MXUser_SignalCondVar(MXUserCondVar* condVar);
 TARVEX_API void MXUser_BroadcastCondVar(MXUserCondVar* condVar);
 TARVEX_API void MXUser_DestroyCondVar(MXUserCondVar* condVar);
 
+// ---- Barriers: barrier.cpp
+
 // A barrier lets its threads go on when `count` of them have entered; it can be entered again at
 // once.
 TARVEX_API MXUserBarrier* MXUser_CreateBarrier(const char* name, uint32_t rank, uint32_t count);
 TARVEX_API void MXUser_EnterBarrier(MXUserBarrier* barrier);
 TARVEX_API void MXUser_DestroyBarrier(MXUserBarrier* barrier);
+
+// ---- Semaphores: semaphore.cpp
 
 // A counting semaphore that starts at 0. The timed and the trying form return false when the time
 // has passed without a count to take.
@@ -78,8 +87,10 @@ TARVEX_API bool MXUser_TryDownSemaphore(MXUserSemaphore* semaphore);
 TARVEX_API void MXUser_UpSemaphore(MXUserSemaphore* semaphore);
 TARVEX_API void MXUser_DestroySemaphore(MXUserSemaphore* semaphore);
 
-// Creation once per process: returns what the storage holds, and fills it first when it is empty.
-// Threads that come at the same time all get the same lock, which lives until the process ends.
+// ---- Creation once per process, each beside its lock
+
+// Returns what the storage holds, and fills it first when it is empty. Threads that come at the
+// same time all get the same lock, which lives until the process ends.
 template <class Lock>
 using MXUserStorage = std::atomic<Lock*>;
 TARVEX_API MXUserExclLock* MXUser_CreateSingletonExclLockInt(MXUserStorage<MXUserExclLock>* storage,
@@ -93,6 +104,8 @@ TARVEX_API MXUserSemaphore* MXUser_CreateSingletonSemaphore(MXUserStorage<MXUser
 TARVEX_API MXUserBarrier* MXUser_CreateSingletonBarrier(MXUserStorage<MXUserBarrier>* storage,
                                                         const char* name, uint32_t rank,
                                                         uint32_t count);
+
+// ---- For all of them: lock_header.cpp
 
 // Records that the process is panicking. There is no way back.
 TARVEX_API void MXUser_SetInPanic(int32_t ignored = 0);

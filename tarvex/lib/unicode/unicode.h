@@ -27,7 +27,8 @@ enum UnicodeEncoding : int32_t {
    kEncodingCount = 324,
 };
 
-// ---- Conversion. A buffer's length is in bytes; -1 means that a zero code unit ends it.
+// ---- Conversion: unicode.cpp
+// A buffer's length is in bytes; -1 means that a zero code unit ends it.
 
 // Null for no buffer. A buffer that cannot be converted is logged and comes back escaped.
 TARVEX_API char* Unicode_AllocWithLength(const void* buffer, int64_t length, int32_t encoding);
@@ -55,7 +56,7 @@ TARVEX_API char* Unicode_EscapeBuffer(const void* buffer, int64_t length, int32_
 // The bytes before the terminator.
 TARVEX_API size_t Unicode_LengthInBytes(const void* buffer, int32_t encoding);
 
-// ---- String operations
+// ---- String operations: unicode_operations.cpp
 
 TARVEX_API char* Unicode_Duplicate(const char* text);
 TARVEX_API int32_t Unicode_LengthInCodePoints(const char* text);
@@ -84,10 +85,12 @@ TARVEX_API int32_t Unicode_CompareRange(const char* text1, int32_t start1, int32
                                         const char* text2, int32_t start2, int32_t length2,
                                         bool ignoreCase);
 
+// ---- Letters: case_fold.cpp
+
 // Simple case folding, as of Unicode 5.0, for a unit of the Basic Multilingual Plane.
 TARVEX_API char16_t UnicodeSimpleCaseFold(char16_t unit);
 
-// ---- Names of encodings
+// ---- Names of encodings: encoding_names.cpp
 
 // The row in encoding_table.cpp, or -1. "windows-1252" finds a code page by its number; otherwise
 // case and punctuation count only where two names differ in nothing else.
