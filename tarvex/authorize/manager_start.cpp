@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "tarvex/authorize/manager_parts.h"
-#include "tarvex/core/app.h"
+#include "tarvex/core/app_settings.h"
 
 // The life of the manager: what it loads, and who reaches it.
 namespace Tarvex::Authorize {
@@ -16,10 +16,7 @@ StaticAtomicRef<AppModelProvider> sAppModelProvider;
 // A value that is no number ends the start: a bound that nobody meant would go unnoticed.
 uint64_t ReadMaxEntityCache() {
    int64_t bound = 4096;
-   Service::App* const app = Service::GetApp();
-   if (Service::Config* const config = app ? app->GetConfig() : nullptr) {
-      Ref<Service::Config::View> view;
-      config->GetRootView(view);
+   if (const Ref<Service::Config::View> view = Service::GetAppSettings()) {
       view->Get("tarvex/authorize/maxEntityCache", bound);
    }
    return static_cast<uint64_t>(bound);

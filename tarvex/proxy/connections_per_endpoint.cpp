@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "tarvex/core/app.h"
+#include "tarvex/core/app_settings.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/proxy/connections_per_endpoint_impl.h"
 
@@ -168,12 +168,8 @@ void ConnectionsPerEndpointImpl::DecrementConnectionsPerEndpoint(const std::stri
 }
 
 Ref<ConnectionsPerEndpoint> MakeConnectionsPerEndpoint() {
-   Service::Config* const config = Service::GetApp()->GetConfig();
-   Ref<Service::Config::View> http;
-   Ref<Service::Config::View> proxy;
-   config->GetView("tarvex/http", http);
-   config->GetView("proxy", proxy);
-   return MakeRef<ConnectionsPerEndpointImpl>(http.Get(), proxy.Get());
+   return MakeRef<ConnectionsPerEndpointImpl>(Service::GetAppSettings("tarvex/http").Get(),
+                                              Service::GetAppSettings("proxy").Get());
 }
 
 }  // namespace Tarvex::Http

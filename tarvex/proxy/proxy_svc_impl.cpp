@@ -1,7 +1,7 @@
 #include "tarvex/proxy/proxy_svc_impl.h"
 
 #include "tarvex/config/read_setting.h"
-#include "tarvex/core/app.h"
+#include "tarvex/core/app_settings.h"
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/proxy/audit_event.h"
 #include "tarvex/proxy/head_rewriting.h"
@@ -360,15 +360,10 @@ void ProxySvcImpl::StartHandler(Stream* stream, const Ref<Object>& slot) {
 Ref<ProxySvc> CreateReverseHttpProxy(Logger* logger, System::ServerSocket* socket,
                                      Ssl::SSLContext* sslContext, int httpsPort, bool useSSL,
                                      ConnectionsPerEndpoint* connections) {
-   ProxySvcImpl::Views views;
-   Ref<View> proxyView;
-   if (Service::App* const app = Service::GetApp()) {
-      app->GetConfig()->GetView("tarvex/http", views.http);
-      app->GetConfig()->GetView("tarvex/ssl", views.ssl);
-      app->GetConfig()->GetView("proxy", proxyView);
-   }
+   const ProxySvcImpl::Views views{Service::GetAppSettings("tarvex/http"),
+                                   Service::GetAppSettings("tarvex/ssl")};
    // Once in a process; again only when they were refused.
-   static const ProxySettings settings = ReadProxySettings(proxyView.Get());
+   static const ProxySettings settings = ReadProxySettings(Service::GetAppSettings("proxy").Get());
    return MakeRef<ProxySvcImpl>(logger, socket, sslContext, httpsPort, useSSL, connections,
                                 settings, views);
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "tarvex/config/read_setting.h"
-#include "tarvex/core/app.h"
+#include "tarvex/core/app_settings.h"
 #include "tarvex/core/exception.h"
 #include "tarvex/session/session_log_id.h"
 #include "tarvex/system/clock.h"
@@ -19,12 +19,8 @@ namespace {
 
 // In microseconds. It can be changed while the application runs.
 int64_t GetTicketTimeout() {
-   int32_t seconds = 120;
-   if (Service::IsAppInitialized()) {
-      Ref<Service::Config::View> view;
-      Service::GetApp()->GetConfig()->GetRootView(view);
-      seconds = Service::ReadSetting(view.Get(), "tarvex/sessionTicketTimeoutSeconds", seconds);
-   }
+   const auto seconds = Service::ReadSetting<int32_t>(Service::GetAppSettings().Get(),
+                                                      "tarvex/sessionTicketTimeoutSeconds", 120);
    return int64_t{std::max(seconds, 1)} * 1'000'000;
 }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "tarvex/config/read_setting.h"
-#include "tarvex/core/app.h"
+#include "tarvex/core/app_settings.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/http/message/constants.h"
@@ -51,11 +51,10 @@ std::string GetClientKind(Request* request) {
 
 Ref<SoapSvc> MakeSoapSvcOnHttp(Logger* logger, Http::HttpSvc* httpSvc,
                                const std::string& wsdlRoot) {
-   SoapSvcSurroundings surroundings{nullptr, &Http::GetHttpSessionMap(), GetThreadTurns()};
-   if (Service::App* const app = Service::GetApp(); app && app->GetConfig()) {
-      app->GetConfig()->GetRootView(surroundings.settings);
-   }
-   return MakeRef<SoapSvcOnHttpImpl>(logger, httpSvc, wsdlRoot, surroundings);
+   return MakeRef<SoapSvcOnHttpImpl>(
+         logger, httpSvc, wsdlRoot,
+         SoapSvcSurroundings{Service::GetAppSettings(), &Http::GetHttpSessionMap(),
+                             GetThreadTurns()});
 }
 
 }  // namespace

@@ -2,12 +2,12 @@
 #include <mutex>
 
 #include "tarvex/config/read_setting.h"
+#include "tarvex/core/app_settings.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/ssl/initialisation.h"
 #include "tarvex/lib/ssl/state.h"
 #include "tarvex/ssl/handshake_timeout.h"
-#include "tarvex/ssl/settings_view.h"
 #include "tarvex/ssl/ssl_context.h"
 
 namespace Tarvex::Ssl {
@@ -32,7 +32,7 @@ std::string ChooseLibraryPath(const std::string& libraryDirectory, Service::Conf
 }
 
 void Initialise(const std::string& libraryDirectory) {
-   const Ref<Service::Config::View> view = GetSslSettings();
+   const Ref<Service::Config::View> view = Service::GetAppSettings("tarvex/ssl");
    if (const auto timeout = Service::FindSetting<int32_t>(view.Get(), "handshakeTimeoutMs")) {
       theHandshakeTimeout = std::chrono::milliseconds(*timeout);
    }

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "tarvex/config/read_setting.h"
-#include "tarvex/core/app.h"
+#include "tarvex/core/app_settings.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/crypto/crypto_exception.h"
 #include "tarvex/crypto/parsed_form.h"
@@ -13,7 +13,6 @@
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/platform/mutex.h"
 #include "tarvex/platform/path.h"
-#include "tarvex/ssl/settings_view.h"
 #include "tarvex/ssl/ssl_context_impl.h"
 #include "tarvex/ssl/ssl_exceptions.h"
 #include "tarvex/ssl/ssl_server_socket.h"
@@ -74,14 +73,6 @@ ProcessSettings& GetProcessSettings() {
 }
 
 }  // namespace
-
-Ref<Service::Config::View> GetSslSettings() {
-   Ref<Service::Config::View> view;
-   if (Service::IsAppInitialized()) {
-      Service::GetApp()->GetConfig()->GetView("tarvex/ssl", view);
-   }
-   return view;
-}
 
 SSLContextSettings ReadContextSettings(Service::Config::View* view, const char* disabledProtocols) {
    SSLContextSettings settings;
@@ -239,8 +230,8 @@ void CreateSSLContext(Crypto::KeyStore* keyStore, bool requestClientCertificate,
       throw InvalidArgumentException();
    }
    ContextSettings settings;
-   settings.tls =
-         ReadContextSettings(GetSslSettings().Get(), std::getenv("TARVEX_SSL_DISABLED_PROTOCOLS"));
+   settings.tls = ReadContextSettings(Service::GetAppSettings("tarvex/ssl").Get(),
+                                      std::getenv("TARVEX_SSL_DISABLED_PROTOCOLS"));
    {
       ProcessSettings& common = GetProcessSettings();
       const Platform::MutexLock lock(common.mutex);

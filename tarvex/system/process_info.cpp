@@ -4,7 +4,8 @@
 #include <filesystem>
 #include <thread>
 
-#include "tarvex/core/app.h"
+#include "tarvex/core/app_settings.h"
+#include "tarvex/core/exception.h"
 #include "tarvex/lib/file/path.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/error.h"
@@ -62,14 +63,11 @@ namespace {
 
 std::string GetDefaultPath(const char* key, char* (*standard)(const char*),
                            const std::string& fileName) {
-   if (key && IsAppInitialized()) {
-      Ref<Config::View> view;
-      std::string folder;
-      GetApp()->GetConfig()->GetRootView(view);
-      if (view->Get(key, folder)) {
-         const bool isComplete = folder.ends_with('/') || folder.ends_with('\\');
-         return folder + (isComplete ? "" : "/") + fileName;
-      }
+   const Ref<Config::View> settings = GetAppSettings();
+   std::string folder;
+   if (key && settings && settings->Get(key, folder)) {
+      const bool isComplete = folder.ends_with('/') || folder.ends_with('\\');
+      return folder + (isComplete ? "" : "/") + fileName;
    }
    return TakeText(standard(fileName.c_str()));
 }

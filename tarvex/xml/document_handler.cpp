@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "tarvex/core/app.h"
+#include "tarvex/core/app_settings.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/xml/node_impl.h"
 #include "tarvex/xml/parser.h"
@@ -166,9 +166,7 @@ private:
 
 void CreateXMLDocumentHandler(Ref<XMLHandler>& out) {
    Limits limits;
-   if (Service::IsAppInitialized()) {
-      Ref<Service::Config::View> view;
-      Service::GetApp()->GetConfig()->GetRootView(view);
+   if (const Ref<Service::Config::View> view = Service::GetAppSettings()) {
       view->Get("tarvex/xml/doc/maxChars", limits.maxChars);
       view->Get("tarvex/xml/doc/maxNodes", limits.maxNodes);
       view->Get("tarvex/xml/doc/maxDepth", limits.maxDepth);

@@ -4,7 +4,6 @@
 #include <limits>
 
 #include "tarvex/config/read_setting.h"
-#include "tarvex/core/app.h"
 #include "tarvex/http/client/client_settings_impl.h"
 #include "tarvex/platform/mutex.h"
 
@@ -61,14 +60,6 @@ void SetUserAgentHeader(const char* header) {
 
 void SetClientReadTimeout(int64_t timeoutMicros) {
    readTimeout = timeoutMicros;
-}
-
-Ref<Service::Config::View> GetAppSettings() {
-   Ref<Service::Config::View> view;
-   if (Service::IsAppInitialized()) {
-      Service::GetApp()->GetConfig()->GetRootView(view);
-   }
-   return view;
 }
 
 std::string GetHttpVersion() {

@@ -8,9 +8,6 @@
 // What the clients read of their settings.
 namespace Tarvex::Http {
 
-// The application's; null before there is one.
-Ref<Service::Config::View> GetAppSettings();
-
 std::string GetHttpVersion();
 std::string GetUserAgentHeader();
 int64_t GetClientReadTimeout();

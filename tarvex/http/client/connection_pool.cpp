@@ -1,6 +1,7 @@
 #include <limits>
 
 #include "tarvex/config/read_setting.h"
+#include "tarvex/core/app_settings.h"
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/http/client/client_settings_impl.h"
 #include "tarvex/http/client/pending_connection_request.h"
@@ -49,13 +50,13 @@ void CreateHttpConnectionPool(int32_t maxPoolConnections, int64_t idleTimeoutMic
    settings.maxPoolConnections = maxPoolConnections;
    settings.idleTimeout = std::chrono::microseconds(idleTimeoutMicros);
    settings.maxOpenConnections = maxConnectionsPerServer;
-   out = CreatePool(settings, GetAppSettings().Get());
+   out = CreatePool(settings, Service::GetAppSettings().Get());
 }
 
 HttpConnectionPool* GetDefaultConnectionPool() {
    // Never destroyed: threads may send requests until the process ends.
    static const auto& pool = *[] {
-      const Ref<Service::Config::View> view = GetAppSettings();
+      const Ref<Service::Config::View> view = Service::GetAppSettings();
       HttpConnectionPoolImpl::Settings settings;
       settings.role = "Default";
       settings.maxPoolConnections = Service::ReadSetting<int32_t>(

@@ -1,3 +1,4 @@
+#include "tarvex/core/app_settings.h"
 #include "tarvex/http/client/client_request_impl.h"
 #include "tarvex/http/client/client_settings_impl.h"
 #include "tarvex/http/client/pending_request.h"
@@ -78,7 +79,7 @@ void CreateHttpUserAgent(ConnectionSpec* spec, CookieStore* store, HttpConnectio
    if (!spec) {
       throw InvalidArgumentException();
    }
-   SettleClientReadTimeout(GetAppSettings().Get());
+   SettleClientReadTimeout(Service::GetAppSettings().Get());
    out = new UserAgentImpl(spec, store, pool ? pool : GetDefaultConnectionPool());
 }
 

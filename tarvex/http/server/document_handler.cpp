@@ -1,7 +1,7 @@
 #include "tarvex/http/server/document_handler.h"
 
 #include "tarvex/config/read_setting.h"
-#include "tarvex/core/app.h"
+#include "tarvex/core/app_settings.h"
 #include "tarvex/core/lockable_impl.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/http/message/constants.h"
@@ -241,13 +241,10 @@ std::string DocumentHandler::GetMimeType(const std::string& extension) const {
 void CreateHTTPDocRequestHandler(const std::unordered_map<std::string, std::string>& directories,
                                  const std::map<std::string, std::string>& mimeTypes,
                                  Ref<RequestHandler>& out) {
-   Ref<Service::Config::View> view;
-   if (Service::App* const app = Service::GetApp(); app && app->GetConfig()) {
-      app->GetConfig()->GetRootView(view);
-   }
    out = MakeRef<DocumentHandler>(
          directories, mimeTypes,
-         Service::ReadSetting(view.Get(), "tarvex/documentHandler/enableChunkedResponses", true));
+         Service::ReadSetting(Service::GetAppSettings().Get(),
+                              "tarvex/documentHandler/enableChunkedResponses", true));
 }
 
 void CreateHTTPDocRequestHandler(const std::string& directory,

@@ -6,6 +6,7 @@
 
 #include "tarvex/config/read_setting.h"
 #include "tarvex/core/app.h"
+#include "tarvex/core/app_settings.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/lib/digest/random.h"
 #include "tarvex/lib/report/panic.h"
@@ -57,11 +58,7 @@ std::string GenerateHttpSessionId() {
 }
 
 bool ReadCookieFlag(const char* key) {
-   Ref<Service::Config::View> view;
-   if (Service::App* const app = Service::GetApp(); app && app->GetConfig()) {
-      app->GetConfig()->GetView("tarvex/http", view);
-   }
-   return Service::ReadSetting(view.Get(), key, true);
+   return Service::ReadSetting(Service::GetAppSettings("tarvex/http").Get(), key, true);
 }
 
 bool IsHttpOnlySessionCookie() {

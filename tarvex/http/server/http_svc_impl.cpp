@@ -1,6 +1,6 @@
 #include "tarvex/http/server/http_svc_impl.h"
 
-#include "tarvex/core/app.h"
+#include "tarvex/core/app_settings.h"
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/http/server/http_connection.h"
 
@@ -180,11 +180,8 @@ std::string HttpSvcImpl::ToString() const {
 
 void CreateHttpSvc(System::ServerSocket* socket, Logger* logger,
                    const std::vector<ResponseHeaderDefinition>& headers, Ref<HttpSvc>& out) {
-   Ref<Service::Config::View> view;
-   if (Service::App* const app = Service::GetApp()) {
-      app->GetConfig()->GetView("tarvex/http", view);
-   }
-   out = MakeRef<HttpSvcImpl>(socket, logger, view.Get(), headers);
+   out = MakeRef<HttpSvcImpl>(socket, logger, Service::GetAppSettings("tarvex/http").Get(),
+                              headers);
 }
 
 }  // namespace Tarvex::Http
