@@ -67,11 +67,16 @@ void WorkDispatcher::Post(WorkItem* item) {
 void WorkDispatcher::DispatchNoticed() {
    for (int32_t round = 1; _noticed.load() && _lock.try_lock(); ++round) {
       Dispatch();
-      Unlock(round == kMaxRounds);
+      Unlock(round == kMaxRounds ? Wake::kAlways : Wake::kIfNeeded);
       if (round == kMaxRounds) {
          return;
       }
    }
+}
+
+void WorkDispatcher::Leave(Wake wake) {
+   Unlock(wake);
+   DispatchNoticed();
 }
 
 void WorkDispatcher::Dispatch() {
@@ -94,11 +99,15 @@ QueueSchedule* WorkDispatcher::TakeNoticed() {
    return taken;
 }
 
-void WorkDispatcher::Unlock(bool always) {
+void WorkDispatcher::Unlock(Wake wake) {
+   if (wake == Wake::kNobody) {
+      _lock.unlock();
+      return;
+   }
    Sleeper* sleeper = nullptr;
    const int32_t wanted =
          _itemsAreShort ? std::min(_ready.GetSize(), 1) : (_ready.GetSize() + 1) / 2;
-   if (_sleepers && (always || _wakesPending < wanted)) {
+   if (_sleepers && (wake == Wake::kAlways || _wakesPending < wanted)) {
       sleeper = std::exchange(_sleepers, _sleepers->next);
       ++_wakesPending;
    }
@@ -127,7 +136,7 @@ WorkItem* WorkDispatcher::Get(WorkItem* finished) {
       _scheduler.OnCompleted(*finished->schedule);
    }
    // Where items are short, workers only get in each other's way: one that finds another at the
-   // door leaves the work to it. That one wakes a sleeper if it cannot take it all.
+   // door, in _returning, leaves the work to it. That one wakes a sleeper if it cannot take it all.
    bool leaveIt = finished && _itemsAreShort && _returning.load(std::memory_order_relaxed) > 0;
    WorkItem* item = nullptr;
    while (!_stopped) {
@@ -149,8 +158,7 @@ WorkItem* WorkDispatcher::Get(WorkItem* finished) {
       ++_busy;
       grow = IsCrowded() && !_startFailed && Register(_maxWorkers);
    }
-   Unlock();
-   DispatchNoticed();
+   Leave();
    if (grow) {
       LogWorkers("Spawning additional worker - allocated: %1, idle: %2");
       StartWorker();
@@ -164,8 +172,7 @@ WorkItem* WorkDispatcher::Get(WorkItem* finished) {
 
 void WorkDispatcher::Free(WorkItem*& finished) {
    ++_busy;
-   _lock.unlock();
-   DispatchNoticed();
+   Leave(Wake::kNobody);
    FreeWorkItem(std::exchange(finished, nullptr));
    _lock.lock();
    --_busy;
@@ -174,8 +181,7 @@ void WorkDispatcher::Free(WorkItem*& finished) {
 void WorkDispatcher::Sleep() {
    Sleeper self;
    self.next = std::exchange(_sleepers, &self);
-   _lock.unlock();
-   DispatchNoticed();
+   Leave(Wake::kNobody);
    self.event.Wait();
    _lock.lock();
    --_wakesPending;
@@ -279,8 +285,7 @@ WorkDispatcher::Stats WorkDispatcher::GetStats() {
    }
    const Stats stats = {posted, _ready.GetSize(), GetIdle(), _allocated,
                         _scheduler.GetLevelCount()};
-   Unlock();
-   DispatchNoticed();
+   Leave();
    return stats;
 }
 

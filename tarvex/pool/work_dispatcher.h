@@ -75,17 +75,18 @@ private:
       }
       Hold(const Hold&) = delete;
       Hold& operator=(const Hold&) = delete;
-      ~Hold() TARVEX_RELEASE() {
-         _dispatcher.Unlock();
-         _dispatcher.DispatchNoticed();
-      }
+      ~Hold() TARVEX_RELEASE() { _dispatcher.Leave(); }
 
    private:
       WorkDispatcher& _dispatcher;
    };
 
+   enum class Wake { kNobody, kIfNeeded, kAlways };
+
    // Runs the scheduler until no queue is left to notice, unless another thread is at it already.
    void DispatchNoticed();
+   // How all but DispatchNoticed itself give the lock up: whoever found it held counts on that.
+   void Leave(Wake wake = Wake::kIfNeeded) TARVEX_RELEASE(_lock);
    void StartWorker();
    void LogWorkers(const char* message);
 
@@ -95,9 +96,8 @@ private:
    int32_t GetIdle() const TARVEX_REQUIRES(_lock);
    bool IsCrowded() const TARVEX_REQUIRES(_lock);
    bool IsStuck() const TARVEX_REQUIRES(_lock);
-   // Gives the lock up, and has a worker come for what is ready; with `always` also when nothing
-   // is.
-   void Unlock(bool always = false) TARVEX_RELEASE(_lock);
+   // Gives the lock up, and has a worker come for what is ready.
+   void Unlock(Wake wake) TARVEX_RELEASE(_lock);
    // Gives the lock up for a moment, or for longer: an item may be the last to hold its queue, and
    // the queue logs its end. So nobody may count on this worker yet.
    void Free(WorkItem*& finished) TARVEX_REQUIRES(_lock);
@@ -110,22 +110,28 @@ private:
    alignas(64) std::atomic<QueueSchedule*> _noticed{nullptr};  // the latest first
 
    alignas(64) DispatchLock _lock;
-   // Workers on their way back that had to wait for the lock: no longer busy, but not idle yet.
+   // | a worker that                     | is counted in                           |
+   // |-----------------------------------|-----------------------------------------|
+   // | starts, or sleeps                 | _allocated alone, which counts them all |
+   // | was woken and is not here yet     | _wakesPending                           |
+   // | runs an item                      | _busy                                   |
+   // | has run it and waits for the lock | _busy and _returning: idle for GetIdle  |
+   // | releases it, without the lock     | _busy again                             |
    std::atomic<int32_t> _returning{0};
    FairScheduler _scheduler TARVEX_GUARDED_BY(_lock);
    WorkItemList _ready TARVEX_GUARDED_BY(_lock);
    // The latest first: its memory is still warm.
    Sleeper* _sleepers TARVEX_GUARDED_BY(_lock) = nullptr;
-   // Woken workers that have not come yet. Each wakes more if it finds more than it can take. Short
-   // items wake one at a time, so that a burst of them does not wake a thread for each.
+   // Each woken worker wakes more if it finds more than it can take. Short items wake one at a
+   // time, so that a burst of them does not wake a thread for each.
    int32_t _wakesPending TARVEX_GUARDED_BY(_lock) = 0;
    bool _itemsAreShort TARVEX_GUARDED_BY(_lock) = false;  // by the last one measured
    bool _stopped TARVEX_GUARDED_BY(_lock) = false;
    // No further thread is tried until RetryStart.
    bool _startFailed TARVEX_GUARDED_BY(_lock) = false;
    int32_t _maxWorkers TARVEX_GUARDED_BY(_lock) = 0;
-   int32_t _allocated TARVEX_GUARDED_BY(_lock) = 0;  // registered, running or not yet
-   int32_t _busy TARVEX_GUARDED_BY(_lock) = 0;       // running an item
+   int32_t _allocated TARVEX_GUARDED_BY(_lock) = 0;
+   int32_t _busy TARVEX_GUARDED_BY(_lock) = 0;
 };
 
 }  // namespace Tarvex::System
