@@ -6,13 +6,13 @@
 
 namespace Tarvex::System {
 
-Ref<ScheduledItem> ScheduledTimer::Start(TimerQueue& timers, WorkItem* item,
-                                         const Functor<void, ScheduledItem*>& callback,
-                                         int64_t delay) {
+void ScheduledTimer::Start(TimerQueue& timers, WorkItem* item,
+                           const Functor<void, ScheduledItem*>& callback, int64_t delay,
+                           Ref<ScheduledItem>& out) {
    const Ref<ScheduledTimer> timer(new ScheduledTimer(timers, item, callback));
    item->callback = [timer] { timer->Run(); };
+   out = timer;
    timers.Add(timer->_delayed, delay);
-   return timer;
 }
 
 void ScheduledTimer::Run() {

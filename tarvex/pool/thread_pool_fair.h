@@ -111,7 +111,7 @@ private:
    Ref<WorkQueue> ResolveCompletionQueue(const WorkQueueSpec& spec) TARVEX_REQUIRES(this);
    void Watch(const Functor<void>& callback, uint32_t handle, int32_t kind, WorkQueue* queue,
               Ref<ScheduledItem>& out);
-   Ref<PollContainer> FindContainer(PollableItem* item);
+   void AddToContainer(PollableItem* item, Ref<PollContainer>& container);
 
    void EnsureThreads() {
       if (_threadsPending.load(std::memory_order_relaxed)) [[unlikely]] {

@@ -129,27 +129,35 @@ void ThreadPoolFair::Watch(const Functor<void>& callback, uint32_t handle, int32
    queue->CreateItem(work);
    work->callback = callback;
    const Ref<PollableItem> item(new PollableItem(handle, kind, work));
-   const Ref<PollContainer> container = FindContainer(item.Get());
+   const auto container = std::make_shared<Ref<PollContainer>>();
+   // First, since the callback may run before this call returns, and use `out` itself.
    out = new CancellableItem(
-         [container, item] { return container ? container->Cancel(item.Get()) : true; });
+         [container, item] { return *container ? (*container)->Cancel(item.Get()) : true; });
+   AddToContainer(item.Get(), *container);
 }
 
-// Null once the pool has stopped: then the handle is not watched.
-Ref<PollContainer> ThreadPoolFair::FindContainer(PollableItem* item) {
+// Sets `container` before the item can fire. Once the pool has stopped, the handle is not watched,
+// and `container` stays null.
+void ThreadPoolFair::AddToContainer(PollableItem* item, Ref<PollContainer>& container) {
    const Synchronized lock(this);
    if (_stopped) {
-      return nullptr;
+      return;
    }
-   for (const auto& container : _pollContainers) {
-      if (container->Add(item)) {
-         return container;
+   for (const auto& known : _pollContainers) {
+      container = known;
+      if (known->Add(item)) {
+         return;
       }
    }
-   const Ref<PollContainer> container(new PollContainer(_threadControl.Get()));
+   container = new PollContainer(_threadControl.Get());
    container->Add(item);
-   StartThread([this, container] { RunPoll(container.Get()); });
+   try {
+      StartThread([this, container] { RunPoll(container.Get()); });
+   } catch (...) {
+      container->Stop();  // or whoever cancels the item would wait for the thread
+      throw;
+   }
    _pollContainers.push_back(container);
-   return container;
 }
 
 void ThreadPoolFair::WaitOnHandle(const Functor<void>& callback, uint32_t handle,

@@ -679,6 +679,32 @@ TEST(ThreadPoolThreads, WorkRunsThoughSomeThreadsCannotBeStarted) {
    }
 }
 
+// The callback may schedule the next one, and keep its handle in the same place. For timers, only
+// the thread sanitizer sees a handle that comes late.
+TEST(ThreadPoolThreads, AHandleIsThereBeforeItsCallbackRuns) {
+   // Returns when the new thread has been at work for a while.
+   class SlowStart : public ThreadControlWin32 {
+   public:
+      void CreateThread(const std::function<void()>& function, int32_t stackSizeKb,
+                        Ref<Thread>& out) override {
+         ThreadControlWin32::CreateThread(function, stackSizeKb, out);
+         std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      }
+   };
+   Ref<ThreadPoolFair> pool(new ThreadPoolFair(MakeView({}).Get(), new SlowStart));
+   Pools().push_back(pool);
+   pool->Start();
+   const Platform::FileDescriptor event(Platform::CreateEventDescriptor());
+   Platform::SignalEventDescriptor(event.Get());
+   Ref<ScheduledItem> timer, watch;
+   std::promise<ScheduledItem*> timerSeen, watchSeen;
+   pool->ScheduleIoAfter([&](ScheduledItem*) { timerSeen.set_value(timer.Get()); }, 0, timer);
+   pool->WaitOnHandle([&] { watchSeen.set_value(watch.Get()); }, event.Get(), watch);
+   EXPECT_NE(timerSeen.get_future().get(), nullptr);
+   EXPECT_NE(watchSeen.get_future().get(), nullptr);
+   EXPECT_TRUE(pool->StopAndWait(10'000'000));
+}
+
 TEST(CompletionWaiter, GivesTheOutcomeOrTimesOut) {
    Ref<CompletionWaiter> waiter(new CompletionWaiter);
    EXPECT_THROW(waiter->WaitForCompletion(1000), TimeoutException);

@@ -60,7 +60,7 @@ void WorkQueueImpl::ScheduleAfter(const Functor<void, ScheduledItem*>& callback,
    }
    WorkItem* item = nullptr;
    CreateItem(item);
-   out = ScheduledTimer::Start(_pool->GetTimers(), item, callback, delay);
+   ScheduledTimer::Start(_pool->GetTimers(), item, callback, delay, out);
 }
 
 void WorkQueueImpl::GetCompletionQueue(Ref<WorkQueue>& out) {
