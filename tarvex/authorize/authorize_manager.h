@@ -332,9 +332,10 @@ private:
    const Ref<StorageProvider> _storage;
    const Ref<AppModelProvider> _model;
    const Ref<Service::Logger> _logger;
-   const Ref<Roles> _roles;  // its tables are guarded by this lock, too
+   const Ref<Roles> _roles;
    const Ref<UserCache> _userCache;
-   Platform::Mutex _storageMutex;  // one AddPrivilegesToStorage at a time; taken before this lock
+   // manager_parts.h tells the order of the locks and what each guards.
+   Platform::Mutex _storageMutex;
    ACLMap _acls TARVEX_GUARDED_BY(this);
    // Counts changes of what rights follow from. A host that is asked for paths may make one.
    uint64_t _changes TARVEX_GUARDED_BY(this) = 0;

@@ -11,8 +11,8 @@
 
 namespace Tarvex::Authorize {
 
-// A user's access on the entities that were asked about. Its lock comes after the manager's, and is
-// held for a look into the map only, so that checks run beside one another.
+// A user's access on the entities that were asked about. manager_parts.h tells when its lock
+// may be taken.
 class EntityCache : public System::RWLockableObjectImpl {
 public:
    // 0 is no bound.

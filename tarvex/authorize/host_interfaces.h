@@ -14,8 +14,9 @@
 // host's objects.
 //
 // The manager calls all of it from the threads that call the manager, and mostly while it holds its
-// own lock. So none of it may wait for a thread that waits for the manager. It may ask the manager,
-// list, and call CreateRoleWithId, ModifyRole and RemoveRole; all other changes hang.
+// own lock. So none of it may wait for a thread that waits for the manager. It may ask the manager
+// and list. What is called because of a change may also call CreateRoleWithId, ModifyRole and
+// RemoveRole. All other changes hang.
 namespace Tarvex::Authorize {
 
 struct PrivilegeDef {

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "tarvex/authorize/manager_parts.h"
+#include "tarvex/authorize/session_access.h"
 
 // The questions that hosts ask on every request. No lock is held while the host is asked for paths.
 namespace Tarvex::Authorize {

@@ -7,6 +7,21 @@
 #include "tarvex/authorize/user_cache.h"
 
 // What the sources of AuthorizeManager share.
+//
+// A thread takes the locks of authorize/ in this order:
+//
+// 1. AuthorizeManager::_storageMutex lets one AddPrivilegesToStorage at a time call the storage,
+//    without the manager's lock, so that checks go on.
+// 2. The manager's own guards the permissions, the tables of privileges and roles, and the rights
+//    of connected users. Under it the manager calls the storage, the directory, the host's model
+//    and whoever takes a list, however long they need. Only the paths for a check and the names for
+//    a single permission are asked for before.
+//    Under the write lock, storage and model may ask the manager, list, and call CreateRoleWithId,
+//    ModifyRole and RemoveRole; under the read lock they may ask and list. Anything else hangs.
+// 3. One of these, never two, for a look into a table and with no call to anybody: the user
+//    cache's, an entity cache's, that of the internal users. They are also taken without the
+//    manager's, so that a session can end, and a known answer be given, while the manager waits for
+//    a slow directory.
 namespace Tarvex::Authorize {
 
 // Changed lists of permissions, made before the storage commits. Putting them in place cannot fail.

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "tarvex/authorize/manager_parts.h"
+#include "tarvex/authorize/session_access.h"
 #include "tarvex/core/string_util.h"
 
 // The administration of privileges and roles.

@@ -27,9 +27,8 @@ enum SystemRole : int32_t {
    kNoCryptoAdminRole = -6,
 };
 
-// The tables of privileges and roles. It has no lock: changes need the manager's write lock, and
-// everything but LookupPrivilege at least its read lock. Host callbacks come last in an operation,
-// when the tables have changed.
+// The tables of privileges and roles. The manager's lock guards all but LookupPrivilege
+// (manager_parts.h). Host callbacks come last in an operation, when the tables have changed.
 class Roles : public ObjectImpl {
 public:
    using RoleMap = std::map<int32_t, Ref<Role>>;

@@ -1,7 +1,5 @@
 #include "tarvex/authorize/user_cache.h"
 
-#include <typeinfo>
-
 namespace Tarvex::Authorize {
 
 using Platform::MutexLock;
@@ -63,14 +61,6 @@ AuthorizeSessionObject::AuthorizeSessionObject(Session& session, const std::stri
 void AuthorizeSessionObject::SessionClosed() {
    if (!_closed.exchange(true) && _userData) {
       _userCache->Remove(this, *_userData);
-   }
-}
-
-SessionAccess::SessionAccess(Session* session) {
-   session->GetAuthData(_data);
-   // The class is final, and this is cheaper than a dynamic cast.
-   if (_data && typeid(*_data) == typeid(AuthorizeSessionObject)) {
-      _object = static_cast<AuthorizeSessionObject*>(_data.Get());
    }
 }
 

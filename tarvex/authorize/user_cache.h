@@ -14,8 +14,8 @@ namespace Tarvex::Authorize {
 
 class AuthorizeSessionObject;
 
-// The connected users. A user is here while it has a session. Its lock is the innermost one, so
-// that a session can end while the manager waits for a slow directory.
+// The connected users. A user is here while it has a session. manager_parts.h tells when
+// its lock may be taken.
 class UserCache : public ObjectImpl {
 public:
    struct User {
@@ -71,20 +71,6 @@ private:
    const Ref<UserCache> _userCache;
    const Ref<UserData> _userData;
    std::atomic<bool> _closed{false};
-};
-
-// A session's authorization for the time of one question. Touches nothing that sessions share.
-class SessionAccess {
-public:
-   explicit SessionAccess(Session* session);
-
-   bool IsRoot() const { return _object && _object->IsRoot(); }
-   UserData* GetUserData() const { return _object ? _object->GetUserData() : nullptr; }
-   std::string GetUserName() const { return _object ? _object->GetUserName() : std::string(); }
-
-private:
-   Ref<SessionAuthData> _data;
-   AuthorizeSessionObject* _object = nullptr;  // null when the session has data of another kind
 };
 
 }  // namespace Tarvex::Authorize

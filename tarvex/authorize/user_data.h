@@ -21,7 +21,7 @@ struct UserRights {
 };
 
 // One connected user's rights, shared by all its sessions. The manager's lock guards all but the
-// cache and the flags.
+// cache and the flags (manager_parts.h).
 class TARVEX_API UserData : public ObjectImpl {
 public:
    UserData(const std::string& user, Ref<System::AuthTokenHelper> token, uint64_t maxEntityCache)

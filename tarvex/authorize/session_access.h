@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+
+#include "tarvex/authorize/user_cache.h"
+
+namespace Tarvex::Authorize {
+
+// The first step of every check: a session's authorization, for the time of one question. Touches
+// nothing that sessions share.
+class SessionAccess {
+public:
+   explicit SessionAccess(Session* session);
+
+   bool IsRoot() const { return _object && _object->IsRoot(); }
+   UserData* GetUserData() const { return _object ? _object->GetUserData() : nullptr; }
+   std::string GetUserName() const { return _object ? _object->GetUserName() : std::string(); }
+
+private:
+   Ref<SessionAuthData> _data;
+   AuthorizeSessionObject* _object = nullptr;  // null when the session has data of another kind
+};
+
+}  // namespace Tarvex::Authorize
