@@ -13,8 +13,8 @@ inline void HoldThreads(const cpu_set_t& processors) {
    }
 }
 
-// Holds a measure to the first processors that the process may use, so that a side with more threads
-// has no more room for them: BENCHMARK(...)->Apply(OnFewProcessors<2>).
+// Holds a measure to the first processors that the process may use, so that a side with more
+// threads has no more room for them: BENCHMARK(...)->Apply(OnFewProcessors<2>).
 template <int kCount>
 void OnFewProcessors(benchmark::internal::Benchmark* measure) {
    static const cpu_set_t all = [] {
