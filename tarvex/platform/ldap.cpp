@@ -8,13 +8,12 @@
 #include <string_view>
 #include <thread>
 
+#include "tarvex/platform/deadline.h"
 #include "tarvex/platform/error.h"
 
 namespace Tarvex::Platform {
 
 namespace {
-
-using std::chrono::steady_clock;
 
 constexpr int kPageSize = 500;
 constexpr ber_len_t kLongestMessage = 16 << 20;
@@ -29,9 +28,8 @@ struct FreeMemory {
 template <typename T>
 using Owned = std::unique_ptr<T, FreeMemory>;
 
-timeval ToTimeval(steady_clock::duration time) {
-   const auto micros = std::chrono::duration_cast<std::chrono::microseconds>(time).count();
-   return {micros / 1'000'000, micros % 1'000'000};
+timeval ToTimeval(std::chrono::microseconds time) {
+   return {time.count() / 1'000'000, time.count() % 1'000'000};
 }
 
 int32_t ErrorFromLdap(int code) {
@@ -185,7 +183,7 @@ bool LdapConnection::LogOn(const LdapServer& server, std::string& failure) {
 bool LdapConnection::Search(const LdapSearch& search, const std::function<bool(const Entry&)>& take,
                             std::string& failure) {
    std::string position;
-   auto deadline = steady_clock::now() + _patience;
+   Deadline deadline(_patience);
    do {
       int id = 0;
       if (!AskForPage(search, position, id, failure)) {
@@ -193,8 +191,8 @@ bool LdapConnection::Search(const LdapSearch& search, const std::function<bool(c
       }
       bool isEmpty = true;
       for (int type = 0; type != LDAP_RES_SEARCH_RESULT;) {
-         timeval wait = ToTimeval(std::max<steady_clock::duration>(deadline - steady_clock::now(),
-                                                                   std::chrono::milliseconds(1)));
+         timeval wait = ToTimeval(std::max<std::chrono::microseconds>(
+               deadline.GetLeft(), std::chrono::milliseconds(1)));
          LDAPMessage* message = nullptr;
          type = ldap_result(_handle, id, LDAP_MSG_ONE, &wait, &message);
          const Owned<LDAPMessage> owner(message);
@@ -220,15 +218,15 @@ bool LdapConnection::Search(const LdapSearch& search, const std::function<bool(c
                ldap_abandon_ext(_handle, id, nullptr, nullptr);
                return true;
             }
-            deadline = steady_clock::now() + _patience;
-         } else if (steady_clock::now() >= deadline) {
+            deadline = Deadline(_patience);
+         } else if (deadline.IsOver()) {
             return Succeeds(LDAP_TIMEOUT, failure);  // referrals are no answer
          }
       }
       // A server may need more time and send empty pages meanwhile, but not for ever.
       if (isEmpty && !position.empty()) {
          std::this_thread::sleep_for(std::chrono::milliseconds(100));
-         if (steady_clock::now() >= deadline) {
+         if (deadline.IsOver()) {
             return Succeeds(LDAP_TIMEOUT, failure);
          }
       }

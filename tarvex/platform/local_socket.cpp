@@ -10,6 +10,7 @@
 #include <climits>
 #include <cstring>
 
+#include "tarvex/platform/deadline.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/wait.h"
 
@@ -17,23 +18,12 @@ namespace Tarvex::Platform {
 
 namespace {
 
-class Deadline {
-public:
-   explicit Deadline(std::chrono::milliseconds timeout)
-         : _end(std::chrono::steady_clock::now() + timeout) {}
-
-   // Whether the descriptor became ready in time.
-   bool Wait(int descriptor, bool forWriting) const {
-      using namespace std::chrono;
-      const auto left = duration_cast<microseconds>(_end - steady_clock::now());
-      Watched watched{descriptor, forWriting, false};
-      const int32_t ready = WaitForDescriptors(&watched, 1, std::max(left, microseconds::zero()));
-      return ready > 0 || (ready == 0 && Fail(kErrorWaitTimeout));
-   }
-
-private:
-   const std::chrono::steady_clock::time_point _end;
-};
+// Whether the descriptor became ready in time.
+bool Wait(const Deadline& deadline, int descriptor, bool forWriting) {
+   Watched watched{descriptor, forWriting, false};
+   const int32_t ready = WaitForDescriptors(&watched, 1, deadline.GetLeft());
+   return ready > 0 || (ready == 0 && Fail(kErrorWaitTimeout));
+}
 
 bool MustWait() {
    return errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR;
@@ -163,7 +153,7 @@ bool ReadWithin(int descriptor, void* buffer, size_t length, std::chrono::millis
    const Deadline deadline(timeout);
    FileDescriptor received;
    done = 0;
-   while (deadline.Wait(descriptor, false)) {
+   while (Wait(deadline, descriptor, false)) {
       const ssize_t got = Receive(descriptor, buffer, length, received);
       if (got > 0) {
          done = got;
@@ -187,7 +177,7 @@ bool WriteWithin(int descriptor, const void* buffer, size_t length,
    const Deadline deadline(timeout);
    done = 0;
    while (done < length) {
-      if (!deadline.Wait(descriptor, true)) {
+      if (!Wait(deadline, descriptor, true)) {
          return false;
       }
       const ssize_t sent = Send(descriptor, static_cast<const char*>(buffer) + done, length - done);

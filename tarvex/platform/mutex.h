@@ -1,9 +1,9 @@
 #pragma once
 
-#include <chrono>
 #include <condition_variable>
 #include <mutex>
 
+#include "tarvex/platform/deadline.h"
 #include "tarvex/platform/thread_safety.h"
 
 // The mutex for a class's own fields. The fields name it, and so do private functions that need it;
@@ -75,9 +75,10 @@ public:
       hold.release();
    }
    // False when the time has come.
-   bool WaitUntil(Mutex& mutex, std::chrono::steady_clock::time_point time) TARVEX_REQUIRES(mutex) {
+   bool WaitUntil(Mutex& mutex, const Deadline& deadline) TARVEX_REQUIRES(mutex) {
       std::unique_lock hold(mutex._mutex, std::adopt_lock);
-      const bool notified = _condition.wait_until(hold, time) == std::cv_status::no_timeout;
+      const bool notified =
+            _condition.wait_until(hold, deadline.GetEnd()) == std::cv_status::no_timeout;
       hold.release();
       return notified;
    }

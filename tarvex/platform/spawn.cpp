@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "tarvex/platform/deadline.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/impersonation.h"
@@ -126,9 +127,8 @@ int32_t SpawnProcess(const SpawnRequest& request) {
 }
 
 bool WaitForProcess(int32_t id, std::chrono::milliseconds timeout, int32_t& exitCode) {
-   using std::chrono::steady_clock;
    const bool isLimited = timeout >= timeout.zero();
-   const auto start = steady_clock::now();
+   const Deadline deadline(timeout);
    for (;;) {
       int status;
       const pid_t ended = waitpid(id, &status, isLimited ? WNOHANG : 0);
@@ -140,7 +140,7 @@ bool WaitForProcess(int32_t id, std::chrono::milliseconds timeout, int32_t& exit
          return FailFromErrno();
       }
       if (isLimited) {
-         if (steady_clock::now() - start >= timeout) {
+         if (deadline.IsOver()) {
             return Fail(kErrorTimeout);
          }
          Sleep(std::chrono::milliseconds(5));

@@ -4,17 +4,16 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <vector>
 
+#include "tarvex/platform/deadline.h"
 #include "tarvex/platform/error.h"
 
 namespace Tarvex::Platform {
 
 int32_t WaitForDescriptors(Watched* watched, int32_t count, std::chrono::microseconds timeout) {
    using namespace std::chrono;
-   const bool isLimited = timeout >= microseconds::zero();
    std::vector<pollfd> entries(count);
    for (int32_t i = 0; i < count; ++i) {
       if (watched[i].descriptor < 0) {  // the system would take no notice of it
@@ -24,18 +23,13 @@ int32_t WaitForDescriptors(Watched* watched, int32_t count, std::chrono::microse
       entries[i].fd = watched[i].descriptor;
       entries[i].events = watched[i].forWriting ? POLLOUT : POLLIN;
    }
-   // The clock counts nanoseconds, in which the longest times do not fit.
-   constexpr microseconds kCentury = hours(24 * 36525);
-   const auto deadline = steady_clock::now() + std::min(timeout, kCentury);
+   const Deadline deadline(timeout);
    int found;
    do {
-      timespec left;
-      if (isLimited) {
-         const auto rest = std::max(deadline - steady_clock::now(), steady_clock::duration::zero());
-         left.tv_sec = duration_cast<seconds>(rest).count();
-         left.tv_nsec = duration_cast<nanoseconds>(rest % seconds(1)).count();
-      }
-      found = ppoll(entries.data(), entries.size(), isLimited ? &left : nullptr, nullptr);
+      const microseconds left = deadline.GetLeft();
+      const timespec limit{duration_cast<seconds>(left).count(),
+                           nanoseconds(left % seconds(1)).count()};
+      found = ppoll(entries.data(), entries.size(), left < left.zero() ? nullptr : &limit, nullptr);
    } while (found < 0 && errno == EINTR);
    if (found < 0) {
       FailFromErrno();

@@ -1,6 +1,6 @@
 #include "tarvex/pool/completion_waiter.h"
 
-#include "tarvex/system/clock.h"
+#include "tarvex/platform/deadline.h"
 
 namespace Tarvex::System {
 
@@ -12,18 +12,13 @@ void CompletionWaiter::Complete(const Exception* error) {
 }
 
 void CompletionWaiter::WaitForCompletion(int64_t timeout) {
-   const int64_t start = GetMonotonicTime();
+   const Platform::Deadline deadline{std::chrono::microseconds(timeout)};
    const Synchronized lock(this);
    while (!_done) {
-      if (timeout < 0) {
-         Wait();
-         continue;
-      }
-      const int64_t left = timeout - (GetMonotonicTime() - start);
-      if (left <= 0) {
+      if (deadline.IsOver()) {
          throw TimeoutException();
       }
-      TimedWait(left);
+      TimedWait(deadline.GetLeft().count());
    }
    if (_error) {
       _error->Throw();

@@ -208,27 +208,20 @@ void ProxyReqHandlerImpl::SetReadTimeout(int64_t timeout) {
 // The time-out is one for all of it: a client that sends a byte now and then would otherwise hold
 // the connection for days.
 void ProxyReqHandlerImpl::LimitDebt() {
-   const int64_t timeout = _service->GetReadTimeout();
-   if (timeout < 0) {
-      return;
+   if (!_debtEnd) {
+      _debtEnd.emplace(std::chrono::microseconds(_service->GetReadTimeout()));
    }
-   const auto now = std::chrono::steady_clock::now();
-   if (!_debtStart) {
-      _debtStart = now;
-   }
-   const int64_t left =
-         timeout - std::chrono::duration_cast<std::chrono::microseconds>(now - *_debtStart).count();
-   if (left < 0) {
+   if (_debtEnd->IsOver()) {
       LogTo(_logger.Get(), Logger::kWarning, kReadTimeoutText);
       CloseClient();
    } else {
-      SetReadTimeout(left);
+      SetReadTimeout(_debtEnd->GetLeft().count());
    }
 }
 
 void ProxyReqHandlerImpl::EndDebt() {
-   if (_debtStart) {
-      _debtStart.reset();
+   if (_debtEnd) {
+      _debtEnd.reset();
       SetReadTimeout(_idleTimeout);
    }
 }

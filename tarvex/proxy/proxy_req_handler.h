@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <functional>
 #include <optional>
 #include <span>
@@ -8,6 +7,7 @@
 #include <vector>
 
 #include "tarvex/core/logger.h"
+#include "tarvex/platform/deadline.h"
 #include "tarvex/proxy/body_follower.h"
 #include "tarvex/proxy/connection_lock.h"
 #include "tarvex/proxy/forwarder.h"
@@ -138,8 +138,7 @@ private:
    std::vector<Ref<Forwarder>> _forwarders TARVEX_GUARDED_BY(thisConnection);
    Ref<Forwarder> _forwarder TARVEX_GUARDED_BY(thisConnection);  // the client hears from this one
 
-   std::optional<std::chrono::steady_clock::time_point> _debtStart
-         TARVEX_GUARDED_BY(thisConnection);
+   std::optional<Platform::Deadline> _debtEnd TARVEX_GUARDED_BY(thisConnection);
    int64_t _idleTimeout TARVEX_GUARDED_BY(thisConnection);  // without a debt
    std::string _response TARVEX_GUARDED_BY(thisConnection);
 };

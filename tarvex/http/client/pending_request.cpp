@@ -334,18 +334,14 @@ bool Helper::Cancel(Exception* reason) {
    return true;
 }
 
-Ref<ClientResponse> Helper::Wait(std::optional<std::chrono::steady_clock::time_point> end) {
+Ref<ClientResponse> Helper::Wait(const Platform::Deadline& deadline) {
    for (bool isLate = false;;) {
       if (isLate && SetError(std::make_unique<TimeoutException>())) {
          PostFinish();
       }
       const Platform::MutexLock lock(_mutex);
       while (_state != State::kFinished && !isLate) {
-         if (end) {
-            isLate = !_finished.WaitUntil(_mutex, *end);
-         } else {
-            _finished.Wait(_mutex);
-         }
+         isLate = !_finished.WaitUntil(_mutex, deadline);
       }
       if (_state == State::kFinished) {
          if (_error) {

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <chrono>
 #include <memory>
-#include <optional>
 
 #include "tarvex/http/client/response_head_reader.h"
 #include "tarvex/http/client/user_agent_impl.h"
+#include "tarvex/platform/deadline.h"
 #include "tarvex/platform/mutex.h"
 #include "tarvex/pool/scheduled_item.h"
 
@@ -30,8 +29,8 @@ public:
    bool Cancel(Exception* reason) override;
    bool Cancel() override { return Cancel(nullptr); }
 
-   // Without a limit when there is no end. Throws the failure of the request.
-   Ref<ClientResponse> Wait(std::optional<std::chrono::steady_clock::time_point> end);
+   // Throws the failure of the request.
+   Ref<ClientResponse> Wait(const Platform::Deadline& deadline);
 
 private:
    // The numbers stand in the log.

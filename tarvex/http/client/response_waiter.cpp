@@ -11,9 +11,7 @@ namespace Tarvex::Http {
 void AsyncHttpResponseWaiter::Start(System::Stream* stream) {
    // Few bytes at a time: what is read beyond the head is lost to the next layer.
    constexpr int32_t kPiece = 256;
-   const auto left = std::chrono::duration_cast<std::chrono::microseconds>(
-         _end - std::chrono::steady_clock::now());
-   stream->SetReadTimeout(std::max<int64_t>(left.count(), 0), Service::Logger::kTrivia,
+   stream->SetReadTimeout(_deadline.GetLeft().count(), Service::Logger::kTrivia,
                           "Timed out waiting for HTTP response.");
    stream->AsyncRead(_head.GetSpace(), std::min(kPiece, _head.GetSpaceLeft()),
                      [self = Ref<AsyncHttpResponseWaiter>(this)](System::Stream* source,

@@ -8,6 +8,7 @@
 #include "tarvex/core/stream.h"
 #include "tarvex/http/client/connection_pool.h"
 #include "tarvex/http/client/response_head_reader.h"
+#include "tarvex/platform/deadline.h"
 #include "tarvex/platform/mutex.h"
 
 // What a connection is made with before it carries requests. The operation in progress keeps each
@@ -76,8 +77,7 @@ private:
    const int32_t _expectedCode;
    const ConnectionCallback _callback;
    // One for the whole head, which may come byte by byte.
-   const std::chrono::steady_clock::time_point _end =
-         std::chrono::steady_clock::now() + std::chrono::seconds(120);
+   const Platform::Deadline _deadline{std::chrono::seconds(120)};
    ResponseHeadReader _head;
 };
 

@@ -8,7 +8,7 @@ namespace Tarvex::Http {
 void UserAgentImpl::SendRequest(ClientRequest* request, Ref<ClientResponse>& out) {
    const Ref<AsyncSendRequestHelper> helper = Prepare(request, nullptr);
    helper->Start(true);
-   out = helper->Wait(std::nullopt);
+   out = helper->Wait(Platform::Deadline());
 }
 
 void UserAgentImpl::AsyncSendRequest(ClientRequest* request, const ResponseCallback& callback,
@@ -49,19 +49,12 @@ void UserAgentImpl::WaitForResponse(PendingRequestItem* item, Ref<ClientResponse
 
 void UserAgentImpl::TimedWaitForResponse(PendingRequestItem* item, int64_t timeoutMicros,
                                          Ref<ClientResponse>& out) {
-   using std::chrono::steady_clock;
    auto* const helper = dynamic_cast<AsyncSendRequestHelper*>(item);
    if (!helper || timeoutMicros < -1) {
       throw InvalidArgumentException();
    }
    const Ref<AsyncSendRequestHelper> kept(helper);
-   std::optional<steady_clock::time_point> end;
-   const steady_clock::time_point now = steady_clock::now();
-   if (timeoutMicros >= 0 &&
-       timeoutMicros < (steady_clock::time_point::max() - now) / std::chrono::microseconds(1)) {
-      end = now + std::chrono::microseconds(timeoutMicros);
-   }
-   out = helper->Wait(end);
+   out = helper->Wait(Platform::Deadline(std::chrono::microseconds(timeoutMicros)));
 }
 
 void CreateHttpUserAgent(ConnectionSpec* spec, Ref<UserAgent>& out) {

@@ -45,16 +45,12 @@ void HttpConnection::SetReadTimeout(int64_t timeout, Logger::LogLevel level, con
 // The time-out is one for the whole: a client that sends a byte now and then would otherwise hold
 // the connection for days.
 bool HttpConnection::LimitRead(Logger::LogLevel level, const char* phase) {
-   const int64_t timeout = GetReadTimeout();
-   const int64_t elapsed = std::chrono::duration_cast<std::chrono::microseconds>(
-                                 std::chrono::steady_clock::now() - _readStart)
-                                 .count();
-   if (timeout >= 0 && elapsed > timeout) {
+   if (_readDeadline.IsOver()) {
       LogTo(_logger.Get(), level, phase);
       _stream->Close();
       return false;
    }
-   SetReadTimeout(timeout < 0 ? timeout : timeout - elapsed, level, phase);
+   SetReadTimeout(_readDeadline.GetLeft().count(), level, phase);
    return true;
 }
 
@@ -93,7 +89,7 @@ void HttpConnection::OnReadable(Exception* exception) {
             static_cast<const Object*>(_stream.Get()), exception);
       return;
    }
-   _readStart = std::chrono::steady_clock::now();
+   StartReadDeadline();
    _head.emplace(_input);
    if (_input.IsEmpty() || !TryHead()) {
       ReadHead();
@@ -255,7 +251,7 @@ void HttpConnection::ResponseCompleted(RequestImpl* request, bool close, bool is
       const bool isRead = body->IsComplete() && !request->HasFailed();
       CloseAfterAnswer(isRead ? Input::kRead : Input::kUnread);
    } else {
-      _readStart = std::chrono::steady_clock::now();
+      StartReadDeadline();
       Discard(Ref<RequestImpl>(request), body, RequestBody::kMostDiscarded);
    }
 }

@@ -9,6 +9,7 @@
 #include "tarvex/core/work_queue.h"
 #include "tarvex/http/server/request_impl.h"
 #include "tarvex/http/server/server_settings.h"
+#include "tarvex/platform/deadline.h"
 
 namespace Tarvex::Http {
 
@@ -63,8 +64,8 @@ private:
    const Ref<System::Stream> _stream;
 
    InputBuffer _input;
-   std::optional<RequestHeadReader> _head;            // of the head that is being read
-   std::chrono::steady_clock::time_point _readStart;  // of the head, or of a body to discard
+   std::optional<RequestHeadReader> _head;  // of the head that is being read
+   Platform::Deadline _readDeadline;        // of the head, or of a body to discard
    bool _isAuthenticated = false;
    // What the stream's time-outs are set to; setting them costs a lock.
    const char* _readPhase = nullptr;
@@ -72,9 +73,12 @@ private:
    int64_t _writeTimeout = -1;
 
    void SetReadTimeout(int64_t timeout, Service::Logger::LogLevel level, const char* phase);
-   // Gives the next read what is left of the time since `_readStart`. When that is nothing, closes
-   // the stream and returns false.
+   // Gives the next read what is left until `_readDeadline`. When that is nothing, closes the
+   // stream and returns false.
    bool LimitRead(Service::Logger::LogLevel level, const char* phase);
+   void StartReadDeadline() {
+      _readDeadline = Platform::Deadline(std::chrono::microseconds(GetReadTimeout()));
+   }
    int64_t GetReadTimeout() const {
       return _isAuthenticated ? _config->authenticatedReadTimeout : _config->readTimeout;
    }

@@ -31,10 +31,10 @@ void MXUserDumpSemaphore(const MXUserHeader* header) {
 }
 
 bool MXUserTimedDown(MXUserSemaphore* semaphore, uint32_t milliseconds) {
-   using Clock = std::chrono::steady_clock;
-   const Clock::time_point end = milliseconds == MXUserLockCore::kInfinite
-                                       ? Clock::time_point::max()
-                                       : Clock::now() + std::chrono::milliseconds(milliseconds);
+   using Tarvex::Platform::Deadline;
+   const Deadline end = milliseconds == MXUserLockCore::kInfinite
+                              ? Deadline()
+                              : Deadline(std::chrono::milliseconds(milliseconds));
    semaphore->active.fetch_add(1);
    bool taken;
    {

@@ -16,6 +16,7 @@
 #include "tarvex/lib/ssl/state.h"
 #include "tarvex/lib/ssl/verify_internal.h"
 #include "tarvex/lib/unicode/new_text.h"
+#include "tarvex/platform/deadline.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/socket.h"
 #include "tarvex/platform/wait.h"
@@ -259,16 +260,14 @@ int32_t SSL_TryCompleteConnect(SSLConnection* connection) {
 
 bool SSL_ConnectAndVerifyWithContext(SSLConnection* connection, SSLVerifyParam* param,
                                      SSL_CTX* context) {
-   using namespace std::chrono;
    if (!SSL_SetupConnectAndVerifyWithContext(connection, param, context)) {
       return false;
    }
-   const auto end = steady_clock::now() + kConnectTimeout;
+   const Deadline deadline(kConnectTimeout);
    int32_t result;
    while ((result = SSL_TryCompleteConnect(connection)) == 0) {
-      const auto left = duration_cast<microseconds>(end - steady_clock::now());
-      if (left <= microseconds::zero() ||
-          !IsReady(connection->fd, SSL_WantWrite(connection), left)) {
+      if (deadline.IsOver() ||
+          !IsReady(connection->fd, SSL_WantWrite(connection), deadline.GetLeft())) {
          break;
       }
    }
