@@ -1,7 +1,7 @@
-# Installs the public headers: tarvex/tarvex.h, and what it reaches.
+# Installs the public headers: tarvex/tarvex.h, tarvex/ostrel.h, and what they reach.
 cmake_policy(VERSION 3.25)
 cmake_path(GET CMAKE_CURRENT_LIST_DIR PARENT_PATH root)
-set(reached tarvex/tarvex.h)
+set(reached tarvex/tarvex.h tarvex/ostrel.h)
 set(waiting ${reached})
 while(waiting)
    list(POP_FRONT waiting header)

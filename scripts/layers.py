@@ -3,6 +3,8 @@ import re
 from pathlib import Path
 
 ROOT = Path(__file__).resolve().parent.parent
+# What hosts include; the second by itself, since it needs the crypto library's headers.
+PUBLIC_HEADERS = ("tarvex/tarvex.h", "tarvex/ostrel.h")
 
 
 def read_architecture():
@@ -16,6 +18,15 @@ def read_order():
     rooms = [folder for folder in folders if folder not in parents]
     rooms.sort(key=lambda folder: folders.index(folder.split("/")[0]))  # keeps the order within
     return {folder: rank for rank, folder in enumerate(rooms)}
+
+
+def find_public():
+    """All headers that hosts see, as paths from the root."""
+    reached = list(PUBLIC_HEADERS)
+    for name in reached:  # grows on the way
+        includes = re.findall(r'^#include "(tarvex/.*)"', (ROOT / name).read_text(), re.M)
+        reached += [include for include in dict.fromkeys(includes) if include not in reached]
+    return set(reached)
 
 
 def find_folder(path, order):

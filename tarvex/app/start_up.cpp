@@ -12,7 +12,6 @@
 #include "tarvex/crash/panic_dump.h"
 #include "tarvex/crash/stack_tracer.h"
 #include "tarvex/logging/background_jobs.h"
-#include "tarvex/logging/log_bridge.h"
 #include "tarvex/logging/log_set_up.h"
 #include "tarvex/platform/standard_streams.h"
 #include "tarvex/platform/symbols.h"

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <list>
 #include <map>
@@ -101,6 +102,9 @@ public:
    // `skipParentCheck`: the privilege need not be held on the parent, even if it asks for that.
    bool HasEntityPrivilege(Session* session, AuthEntity* entity, const std::string& privilegeId,
                            bool skipParentCheck);
+   bool HasEntityPrivilege(std::nullptr_t, AuthEntity* entity, const std::string& privilegeId) {
+      return HasEntityPrivilege(static_cast<Session*>(nullptr), entity, privilegeId);
+   }
    // For a user who is connected; false for others.
    bool HasEntityPrivilege(const std::string& userName, AuthEntity* entity,
                            const std::string& privilegeId);

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "tarvex/authorize/entity_cache.h"
 #include "tarvex/authorize/user_data.h"
 #include "tarvex/testing/authorize_host.h"
 #include "tarvex/testing/captured_log.h"
@@ -164,6 +165,7 @@ TEST_F(AuthorizeManagerTest, AnswersForEveryKindOfSession) {
       manager->GetEntityRoles(test.session, entity.Get(), roles);
       EXPECT_EQ(roles, test.roles);
    }
+   EXPECT_TRUE(manager->HasEntityPrivilege(nullptr, model->Get("c").Get(), "Doc.A"));
    EXPECT_THROW(manager->HasPrivilege(alice.Get(), "system.anonymous"),
                 AuthPrivilegeNotFoundException);
    int32_t passed = -1;

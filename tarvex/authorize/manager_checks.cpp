@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "tarvex/authorize/entity_cache.h"
 #include "tarvex/authorize/manager_parts.h"
 #include "tarvex/authorize/session_access.h"
 

@@ -2,7 +2,9 @@
 #include <memory>
 #include <numeric>
 
+#include "tarvex/authorize/entity_cache.h"
 #include "tarvex/authorize/manager_parts.h"
+#include "tarvex/authorize/user_entries.h"
 #include "tarvex/lib/digest/random.h"
 #include "tarvex/lib/string/base64.h"
 #include "tarvex/logging/log_exception.h"

@@ -1,5 +1,7 @@
 #include "tarvex/authorize/user_cache.h"
 
+#include "tarvex/authorize/entity_cache.h"
+
 namespace Tarvex::Authorize {
 
 using Platform::MutexLock;

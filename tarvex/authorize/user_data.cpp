@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "tarvex/authorize/entity_cache.h"
 #include "tarvex/authorize/roles.h"
+#include "tarvex/authorize/user_entries.h"
 
 namespace Tarvex::Authorize {
 
@@ -35,20 +37,33 @@ bool Inherit(const UserEntries& entries, const EntityPath& path, const Roles& ro
 
 }  // namespace
 
+UserData::UserData(const std::string& user, Ref<System::AuthTokenHelper> token,
+                   uint64_t maxEntityCache)
+      : _user(user),
+        _token(std::move(token)),
+        _cache(new EntityCache(maxEntityCache)),
+        _rights(std::make_unique<UserRights>()) {}
+
+UserData::~UserData() = default;
+
+void UserData::MarkIncomplete() {
+   _rights->isComplete = false;
+}
+
 void UserData::Drop() {
-   _rights = {};
+   *_rights = {};
    _viewOnRoot = false;
    _cache->Clear();
 }
 
 void UserData::SetRights(UserRights rights, const std::string& rootId) {
-   _rights = std::move(rights);
+   *_rights = std::move(rights);
    UpdateViewOnRoot(rootId);
    _cache->Clear();
 }
 
 void UserData::SetViewMarks(EntityIds marks, const std::string& rootId) {
-   _rights.viewMarks = std::move(marks);
+   _rights->viewMarks = std::move(marks);
    UpdateViewOnRoot(rootId);
    _cache->Clear();
 }
@@ -60,16 +75,16 @@ void UserData::UpdateViewOnRoot(const std::string& rootId) {
 }
 
 const Ref<EntityAccess>* UserData::GetEntryAccess(const std::string& entityId) const {
-   if (_rights.viewMarks.contains(entityId)) {
+   if (_rights->viewMarks.contains(entityId)) {
       return &Roles::GetViewAccess();
    }
-   const auto entry = _rights.entries.find(entityId);
-   return entry == _rights.entries.end() ? nullptr : &entry->second.direct;
+   const auto entry = _rights->entries.find(entityId);
+   return entry == _rights->entries.end() ? nullptr : &entry->second.direct;
 }
 
 bool UserData::HasPrivilegeOnAnyEntity(int32_t index) const {
-   return (!_rights.viewMarks.empty() && Roles::GetViewAccess()->test(index)) ||
-          std::any_of(_rights.entries.begin(), _rights.entries.end(), [&](const auto& entry) {
+   return (!_rights->viewMarks.empty() && Roles::GetViewAccess()->test(index)) ||
+          std::any_of(_rights->entries.begin(), _rights->entries.end(), [&](const auto& entry) {
              return entry.second.direct->test(index) || entry.second.propagated->test(index);
           });
 }
@@ -85,7 +100,7 @@ bool UserData::ComputeEntityAccess(const EntityPath& path, const Roles& roles,
    } else if (path.primaryPath.empty()) {
       return false;
    } else {
-      found = Inherit(_rights.entries, path, roles, access);
+      found = Inherit(_rights->entries, path, roles, access);
    }
    _cache->CacheAccess(path.entityId, access);
    return found;
@@ -93,13 +108,13 @@ bool UserData::ComputeEntityAccess(const EntityPath& path, const Roles& roles,
 
 Ref<EntityAccess> UserData::ComputePropagatedAccess(const EntityPath& path,
                                                     const Roles& roles) const {
-   const auto entry = _rights.entries.find(path.entityId);
-   if (entry != _rights.entries.end() && entry->second.propagated->HasRoles()) {
+   const auto entry = _rights->entries.find(path.entityId);
+   if (entry != _rights->entries.end() && entry->second.propagated->HasRoles()) {
       return entry->second.propagated;
    }
    Ref<EntityAccess> access = Roles::GetEmptyAccess();
    if (!path.primaryPath.empty()) {
-      Inherit(_rights.entries, path, roles, access);
+      Inherit(_rights->entries, path, roles, access);
    }
    return access;
 }

@@ -33,6 +33,14 @@ struct UserDataEntry {
 using UserEntries = std::unordered_map<std::string, UserDataEntry>;
 using EntityIds = std::unordered_set<std::string>;
 
+// What follows from the permissions for one user.
+struct UserRights {
+   UserEntries entries;
+   EntityIds viewMarks;  // never with entries: a mark must not outlive or hide a permission
+   std::unordered_set<std::string> matchedGroups;  // through whose permissions the user has some
+   bool isComplete = false;                        // else the next logon computes them anew
+};
+
 // A permission that nobody can tell about may be one that hides greater rights from above, up to a
 // NoAccess. Where it could, nothing passes. Returns whether there were no such permissions.
 bool SettleUnknown(UserEntries& entries);

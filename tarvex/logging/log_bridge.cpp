@@ -9,6 +9,7 @@
 #include "tarvex/core/string_util.h"
 #include "tarvex/lib/host/product_state.h"
 #include "tarvex/lib/log/log.h"
+#include "tarvex/logging/log_set_up.h"
 #include "tarvex/system/thread.h"
 
 namespace Tarvex {

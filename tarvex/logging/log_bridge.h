@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "tarvex/core/config.h"
+#include "tarvex/api.h"
 
 namespace Tarvex {
 
@@ -10,10 +10,4 @@ namespace Tarvex {
 // line's newline off in place.
 TARVEX_API void BaseLogFunc(int32_t level, char* line);
 
-namespace Service {
-
-// Start-up: sends the flat layer's log to BaseLogFunc, unless the configuration says otherwise.
-void ConnectFlatLog(Config::View* root);
-
-}  // namespace Service
 }  // namespace Tarvex

@@ -9,6 +9,10 @@ namespace Tarvex::Service {
 // reported in the log; a bad "log/name" or "log/rolloverFailureAction" throws.
 void SetUpLogging(Config* config);
 
+// Sends the flat layer's log to BaseLogFunc, unless the configuration says otherwise. In
+// log_bridge.cpp.
+void ConnectFlatLog(Config::View* root);
+
 // For a start that has failed: without a log yet, what has been logged goes to standard error, and
 // so does all that follows.
 void LogToErrorOutput();

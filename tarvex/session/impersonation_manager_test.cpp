@@ -5,7 +5,7 @@
 #include <atomic>
 #include <thread>
 
-#include "tarvex/session/session_impl.h"
+#include "tarvex/session/dummy_session.h"
 
 using namespace Tarvex;
 

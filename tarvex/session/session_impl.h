@@ -16,10 +16,4 @@ protected:
    void FinalDecRef() override { NotifySessionClosed(); }
 };
 
-// For callers that need a session outside the pool.
-class TARVEX_API DummySession : public System::LockableObjectImpl, public SessionMixin {
-protected:
-   void FinalDecRef() override { NotifySessionClosed(); }
-};
-
 }  // namespace Tarvex

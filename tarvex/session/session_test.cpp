@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "tarvex/core/exception.h"
-#include "tarvex/session/session_impl.h"
+#include "tarvex/session/dummy_session.h"
 #include "tarvex/session/session_log_id.h"
 #include "tarvex/testing/captured_log.h"
 

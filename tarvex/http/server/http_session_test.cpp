@@ -4,7 +4,7 @@
 
 #include "tarvex/http/message/uri.h"
 #include "tarvex/http/server/http_session_map.h"
-#include "tarvex/session/session_impl.h"
+#include "tarvex/session/dummy_session.h"
 #include "tarvex/testing/http_server.h"
 
 using namespace HttpTesting;

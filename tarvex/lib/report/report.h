@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdarg>
+
 #include "tarvex/api.h"
 
 // What every folder may say, down to the lowest: lib/log defines both. Formats are those of
@@ -7,3 +9,11 @@
 // blank, and ends with a newline.
 TARVEX_API void Log(const char* format, ...);
 TARVEX_API void Warning(const char* format, ...);
+
+// The end of the process for impossible states: writes a core dump, logs the message with a back
+// trace and exits with code 255. The application layer defines both functions.
+[[noreturn]] TARVEX_API void Panic(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+namespace Tarvex {
+[[noreturn]] TARVEX_API void Vpanic(const char* format, va_list arguments);
+}

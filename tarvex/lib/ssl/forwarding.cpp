@@ -3,7 +3,8 @@
 // linker finds nothing to record: the crypto library is looked for when the first call comes.
 //
 // The functions bear the crypto library's own names, but are hidden: nothing outside this library,
-// least of all the crypto library itself, can bind to them. Hosts reach them as ostrel_NAME.
+// least of all the crypto library itself, can bind to them. Hosts reach them as ostrel_NAME, by way
+// of tarvex/ostrel.h.
 
 #if defined(__x86_64__)
 

@@ -2,17 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "tarvex/ostrel.h"
 #include "tarvex/testing/child_process.h"
 
-extern "C" {
-struct evp_md_st;
-const evp_md_st* ostrel_EVP_sha256();
-unsigned char* ostrel_SHA256(const unsigned char* data, size_t length, unsigned char* out);
-unsigned char* ostrel_HMAC(const evp_md_st* digest, const void* key, int keyLength,
-                           const unsigned char* data, size_t length, unsigned char* out,
-                           unsigned* outLength);
-void ostrel_SSL_state(void* connection);
-}
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"  // calls a function that is gone
 
 using LibraryBindingTest = ChildProcessTest;
 

@@ -1,59 +1,58 @@
 // Functions that hosts still call under the crypto library's older interface, and that it has now
 // as calls with other arguments, or needs no more because it locks and cleans up by itself.
 
-#include "tarvex/api.h"
-#include "tarvex/lib/ssl/crypto_library.h"
+#include "tarvex/ostrel.h"
 
 extern "C" {
 
-TARVEX_API int ostrel_SSL_library_init() {
+int ostrel_SSL_library_init() {
    return OPENSSL_init_ssl(0, nullptr);
 }
-TARVEX_API void ostrel_SSL_load_error_strings() {
+void ostrel_SSL_load_error_strings() {
    OPENSSL_init_ssl(OPENSSL_INIT_LOAD_SSL_STRINGS | OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
 }
-TARVEX_API void ostrel_ERR_load_crypto_strings() {
+void ostrel_ERR_load_crypto_strings() {
    OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
 }
-TARVEX_API void ostrel_OPENSSL_add_all_algorithms_noconf() {
+void ostrel_OPENSSL_add_all_algorithms_noconf() {
    OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_CIPHERS | OPENSSL_INIT_ADD_ALL_DIGESTS, nullptr);
 }
-TARVEX_API void ostrel_OpenSSL_add_all_ciphers() {
+void ostrel_OpenSSL_add_all_ciphers() {
    OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_CIPHERS, nullptr);
 }
-TARVEX_API void ostrel_OpenSSL_add_all_digests() {
+void ostrel_OpenSSL_add_all_digests() {
    OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_DIGESTS, nullptr);
 }
 
-TARVEX_API int ostrel_SSL_get_ex_new_index(long number, void* argument, CRYPTO_EX_new* create,
-                                           CRYPTO_EX_dup* copy, CRYPTO_EX_free* release) {
+int ostrel_SSL_get_ex_new_index(long number, void* argument, CRYPTO_EX_new* create,
+                                CRYPTO_EX_dup* copy, CRYPTO_EX_free* release) {
    return CRYPTO_get_ex_new_index(CRYPTO_EX_INDEX_SSL, number, argument, create, copy, release);
 }
-TARVEX_API int ostrel_RSA_get_ex_new_index(long number, void* argument, CRYPTO_EX_new* create,
-                                           CRYPTO_EX_dup* copy, CRYPTO_EX_free* release) {
+int ostrel_RSA_get_ex_new_index(long number, void* argument, CRYPTO_EX_new* create,
+                                CRYPTO_EX_dup* copy, CRYPTO_EX_free* release) {
    return CRYPTO_get_ex_new_index(CRYPTO_EX_INDEX_RSA, number, argument, create, copy, release);
 }
-TARVEX_API int ostrel_X509_get_ex_new_index(long number, void* argument, CRYPTO_EX_new* create,
-                                            CRYPTO_EX_dup* copy, CRYPTO_EX_free* release) {
+int ostrel_X509_get_ex_new_index(long number, void* argument, CRYPTO_EX_new* create,
+                                 CRYPTO_EX_dup* copy, CRYPTO_EX_free* release) {
    return CRYPTO_get_ex_new_index(CRYPTO_EX_INDEX_X509, number, argument, create, copy, release);
 }
-TARVEX_API unsigned long ostrel_X509_NAME_hash(X509_NAME* name) {
+unsigned long ostrel_X509_NAME_hash(X509_NAME* name) {
    return X509_NAME_hash_ex(name, nullptr, nullptr, nullptr);
 }
 
-TARVEX_API int ostrel_CRYPTO_num_locks() {
+int ostrel_CRYPTO_num_locks() {
    return 1;
 }
-TARVEX_API void* ostrel_CRYPTO_get_locking_callback() {
+void* ostrel_CRYPTO_get_locking_callback() {
    return nullptr;
 }
-TARVEX_API void ostrel_CRYPTO_set_locking_callback(void*) {}
-TARVEX_API void ostrel_CRYPTO_set_add_lock_callback(void*) {}
-TARVEX_API void ostrel_CRYPTO_set_id_callback(void*) {}
-TARVEX_API void ostrel_CRYPTO_cleanup_all_ex_data() {}
-TARVEX_API void ostrel_SSL_CTX_set_tmp_rsa_callback(SSL_CTX*, void*) {}
-TARVEX_API void ostrel_ENGINE_cleanup() {}
-TARVEX_API void ostrel_ERR_free_strings() {}
-TARVEX_API void ostrel_EVP_cleanup() {}
+void ostrel_CRYPTO_set_locking_callback(void*) {}
+void ostrel_CRYPTO_set_add_lock_callback(void*) {}
+void ostrel_CRYPTO_set_id_callback(void*) {}
+void ostrel_CRYPTO_cleanup_all_ex_data() {}
+void ostrel_SSL_CTX_set_tmp_rsa_callback(SSL_CTX*, void*) {}
+void ostrel_ENGINE_cleanup() {}
+void ostrel_ERR_free_strings() {}
+void ostrel_EVP_cleanup() {}
 
 }  // extern "C"
