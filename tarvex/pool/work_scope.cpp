@@ -1,28 +1,15 @@
 #include "tarvex/pool/work_scope.h"
 
-#include <atomic>
-
 #include "tarvex/core/constants.h"
 #include "tarvex/core/logger.h"
+#include "tarvex/lib/ssl/error_queue.h"
 #include "tarvex/pool/pool_thread.h"
 #include "tarvex/pool/work_item.h"
 
 namespace Tarvex::System {
 
-namespace {
-
-std::atomic<void (*)()> beforeItem{nullptr};
-
-}  // namespace
-
-void SetBeforeWorkItem(void (*function)()) {
-   beforeItem = function;
-}
-
 WorkScope::WorkScope(const WorkItem& item) : _savedOpId(Service::GetLogContext(kOpId)) {
-   if (const auto function = beforeItem.load(std::memory_order_relaxed)) {
-      function();
-   }
+   Ssl::ClearErrorQueue();
    poolThread.currentWorkQueue = item.queue.Get();
    if (item.opId != _savedOpId) {
       Service::SetLogContext(kOpId, item.opId);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <string>
 
 #include "tarvex/counter/published_accumulator_map.h"
@@ -10,7 +9,8 @@ namespace Tarvex::System {
 struct WorkItem;
 
 // What a worker sets up around one item: the thread's current queue, a statistics scope, and the
-// operation id of the thread that posted it.
+// operation id of the thread that posted it. Errors that the crypto library recorded for the item
+// before are forgotten.
 class WorkScope {
 public:
    explicit WorkScope(const WorkItem& item);
@@ -22,9 +22,5 @@ private:
    std::string _savedOpId;
    PerfCounter::PublishedAccumulatorMap::TlsScope _statistics;
 };
-
-// Runs before each item. The TLS layer clears the thread's error queue here, so that errors that
-// one item left are not taken for those of the next. Null for none.
-void SetBeforeWorkItem(void (*function)());
 
 }  // namespace Tarvex::System

@@ -6,6 +6,9 @@
 
 #include "tarvex/core/reader_writer.h"
 #include "tarvex/core/system_factory.h"
+#include "tarvex/lib/ssl/crypto_library.h"
+#include "tarvex/lib/ssl/library_binding.h"
+#include "tarvex/pool/work_item.h"
 
 using namespace Tarvex;
 using namespace Tarvex::PerfCounter;
@@ -31,4 +34,14 @@ TEST(WorkScope, PublishesWhatItemsRecord) {
    items->GetValues(values);
    EXPECT_EQ(values[0].second.value, 100);
    GetPublishedAccumulatorMap()->Remove("/Items");
+}
+
+TEST(WorkScope, ForgetsCryptoErrorsOfTheItemBefore) {
+   const System::WorkItem item{};
+   const bool loaded = SSLAreLibrariesLoaded();
+   { const System::WorkScope scope(item); }
+   EXPECT_EQ(SSLAreLibrariesLoaded(), loaded) << "by an item that does not need it";
+   ERR_raise(ERR_LIB_USER, 1);
+   const System::WorkScope scope(item);
+   EXPECT_EQ(ERR_peek_error(), 0u);
 }

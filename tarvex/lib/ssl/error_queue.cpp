@@ -7,7 +7,8 @@
 namespace Tarvex::Ssl {
 
 void ClearErrorQueue() {
-   if (SSLAreLibrariesLoaded()) {
+   // To look first is cheaper: clearing goes through all places of the queue.
+   if (SSLAreLibrariesLoaded() && ERR_peek_error()) {
       ERR_clear_error();
    }
 }
