@@ -2,7 +2,6 @@
 
 #include "tarvex/config/read_setting.h"
 #include "tarvex/core/app_settings.h"
-#include "tarvex/core/thread_pool.h"
 #include "tarvex/proxy/audit_event.h"
 #include "tarvex/proxy/head_rewriting.h"
 #include "tarvex/proxy/proxy_req_handler.h"
@@ -70,6 +69,7 @@ RequestBuffer::Settings MakeBufferSettings(const ProxySettings& settings, size_t
 
 class ProxySvcImpl::ClientSlot : public ObjectImpl {
 public:
+   // For a client that OnAccepted has counted.
    explicit ClientSlot(ProxySvcImpl* service) : _service(service) {}
 
 private:
@@ -205,47 +205,42 @@ void ProxySvcImpl::IssueAccept() {
       const MutexLock lock(_acceptLock);
       socket = _socket;
    }
-   if (!socket) {
-      return;
-   }
-   try {
-      socket->AsyncAccept([self = Ref<ProxySvcImpl>(this)](System::ServerSocket*,
-                                                           Exception* exception, Stream* stream) {
-         self->OnAccept(exception, stream);
-      });
-   } catch (const Exception& exception) {
-      LogTo(_logger.Get(), Logger::kWarning, "Accept on client connection failed: %1", &exception);
-      RetryAccept();
+   // What makes an accept fail is often still there at once.
+   constexpr int64_t kRetryDelay = 100'000;
+   if (socket) {
+      AcceptNext(socket.Get(), kRetryDelay);
    }
 }
 
-// What makes an accept fail, such as too many open files, is often still there at once.
-void ProxySvcImpl::RetryAccept() {
-   constexpr int64_t kDelay = 100'000;
-   Ref<System::ScheduledItem> item;
-   System::GetThreadPoolOrApps()->ScheduleIoAfter(
-         [self = Ref<ProxySvcImpl>(this)](System::ScheduledItem*) { self->IssueAccept(); }, kDelay,
-         item);
+void ProxySvcImpl::OnAcceptFailed(const Exception& exception, bool) {
+   if (_useSSL && _settings.auditLogging) {
+      AuditEvent(_logger.Get(), "https.connect", false, {{"reason", "accept(2) failed"}});
+   }
+   // A socket that was closed on purpose has not failed.
+   LogTo(_logger.Get(), IsStopped() ? Logger::kVerbose : Logger::kWarning,
+         "Accept on client connection failed: %1", &exception);
 }
 
-void ProxySvcImpl::OnAccept(Exception* exception, Stream* stream) {
+// When this client is the last for whom there is room, the end of one of them lets the next one in.
+bool ProxySvcImpl::OnAccepted() {
+   if (_maxConnections == 0) {
+      return true;
+   }
+   const int32_t count = ++_numHandlers;
+   if (count < _maxConnections) {
+      return true;
+   }
+   LogTo(_logger.Get(), Logger::kWarning,
+         "Num handlers (%1) exceed max allowed (%2). Throttling accept", count, _maxConnections);
+   return false;
+}
+
+void ProxySvcImpl::OnReady(Stream* stream, Exception* exception) {
+   const Ref<Object> slot(_maxConnections > 0 ? new ClientSlot(this) : nullptr);
    if (exception) {
-      if (_useSSL && _settings.auditLogging) {
-         AuditEvent(_logger.Get(), "https.connect", false, {{"reason", "accept(2) failed"}});
-      }
-      // A socket that was closed on purpose has not failed.
-      LogTo(_logger.Get(), IsStopped() ? Logger::kVerbose : Logger::kWarning,
-            "Accept on client connection failed: %1", exception);
-      // The host has closed the socket, or started the service twice.
-      const bool isFinal = dynamic_cast<CanceledException*>(exception) ||
-                           dynamic_cast<InProgressException*>(exception) ||
-                           dynamic_cast<InvalidStateException*>(exception);
-      if (!isFinal) {
-         RetryAccept();
-      }
+      OnAcceptFailed(*exception, false);
       return;
    }
-   const Ref<Object> slot = TakeSlot();
    try {
       HandleAcceptedStream(stream, slot);
    } catch (const std::exception& fault) {
@@ -253,24 +248,6 @@ void ProxySvcImpl::OnAccept(Exception* exception, Stream* stream) {
             static_cast<const Object*>(stream), fault.what());
       stream->Close();
    }
-}
-
-// Also issues the next accept, unless this client is the last for whom there is room: then the end
-// of one of them does.
-Ref<Object> ProxySvcImpl::TakeSlot() {
-   Ref<Object> slot;
-   if (_maxConnections > 0) {
-      slot = new ClientSlot(this);
-      const int32_t count = ++_numHandlers;
-      if (count >= _maxConnections) {
-         LogTo(_logger.Get(), Logger::kWarning,
-               "Num handlers (%1) exceed max allowed (%2). Throttling accept", count,
-               _maxConnections);
-         return slot;
-      }
-   }
-   IssueAccept();
-   return slot;
 }
 
 void ProxySvcImpl::HandlerDone() {

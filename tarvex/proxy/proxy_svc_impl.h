@@ -11,12 +11,15 @@
 #include "tarvex/proxy/proxy_svc.h"
 #include "tarvex/proxy/request_buffer.h"
 #include "tarvex/proxy/ssl_context_pool.h"
+#include "tarvex/stream/accept_loop.h"
 
 namespace Tarvex::Http {
 
 // Accepts clients and gives each its handler. Also keeps what the handlers share. The object's own
 // lock guards what a host may change meanwhile.
-class ProxySvcImpl : public virtual ProxySvc, public System::RWLockableObjectImpl {
+class ProxySvcImpl : public virtual ProxySvc,
+                     public System::RWLockableObjectImpl,
+                     public System::AcceptLoop {
 public:
    // The views may be null.
    struct Views {
@@ -64,9 +67,9 @@ private:
    bool IsStopped() const;
    // While clients are below their limit, one accept is pending or about to be retried.
    void IssueAccept();
-   void RetryAccept();
-   void OnAccept(Exception* exception, System::Stream* stream);
-   Ref<Object> TakeSlot();
+   bool OnAccepted() override;
+   void OnReady(System::Stream* stream, Exception* exception) override;
+   void OnAcceptFailed(const Exception& exception, bool isFinal) override;
    void HandlerDone();
 
    void HandleAcceptedStream(System::Stream* stream, const Ref<Object>& slot);

@@ -1,7 +1,6 @@
 #include "tarvex/http/server/http_svc_impl.h"
 
 #include "tarvex/core/app_settings.h"
-#include "tarvex/core/thread_pool.h"
 #include "tarvex/http/server/http_connection.h"
 
 namespace Tarvex::Http {
@@ -83,7 +82,7 @@ void HttpSvcImpl::Start() {
       _state = OpState::kStarted;
       _served.store(_routes);
    }
-   Accept();
+   AcceptNext(socket.Get(), _config->acceptRetryDelay);
    LogTo(_logger.Get(), Logger::kInfo, "Http Service started: %1",
          static_cast<const Object*>(socket.Get()));
 }
@@ -106,49 +105,20 @@ void HttpSvcImpl::Stop() {
    }
 }
 
-void HttpSvcImpl::Accept() {
-   Ref<System::ServerSocket> socket;
-   {
-      const MutexLock lock(_mutex);
-      socket = _socket;
-   }
-   if (!socket) {
-      LogTo(_logger.Get(), Logger::kInfo, "Socket closed, not issuing another Accept");
-      return;
-   }
-   const Ref<HttpSvcImpl> self(this);
-   try {
-      socket->AsyncAccept(
-            [self](System::ServerSocket*, Exception* exception) {
-               if (exception) {
-                  self->RetryAccept(*exception);
-               } else {
-                  self->Accept();
-               }
-            },
-            [self](System::Stream* stream, Exception* exception) {
-               self->OnAccepted(stream, exception);
-            });
-   } catch (const Exception& exception) {
-      RetryAccept(exception);
-   }
-}
-
-void HttpSvcImpl::RetryAccept(const Exception& exception) {
-   const Ref<HttpSvcImpl> self(this);
-   Ref<System::ScheduledItem> item;
-   System::GetThreadPoolOrApps()->ScheduleLongTaskAfter(
-         [self](System::ScheduledItem*) { self->Accept(); }, _config->acceptRetryDelay, item);
+void HttpSvcImpl::OnAcceptFailed(const Exception& exception, bool isFinal) {
    const MutexLock lock(_mutex);
    LogTo(_logger.Get(), GetFaultLevel(), "accept failure %1 on socket %2", &exception,
          static_cast<const Object*>(_socket.Get()));
+   if (isFinal) {
+      LogTo(_logger.Get(), Logger::kInfo, "Socket closed, not issuing another Accept");
+   }
 }
 
 Logger::LogLevel HttpSvcImpl::GetFaultLevel() const {
    return _socket ? Logger::kError : Logger::kVerbose;
 }
 
-void HttpSvcImpl::OnAccepted(System::Stream* stream, Exception* exception) {
+void HttpSvcImpl::OnReady(System::Stream* stream, Exception* exception) {
    if (exception || !stream) {
       const MutexLock lock(_mutex);
       if (exception) {

@@ -8,6 +8,7 @@
 #include "tarvex/http/server/http_svc.h"
 #include "tarvex/http/server/server_settings.h"
 #include "tarvex/platform/mutex.h"
+#include "tarvex/stream/accept_loop.h"
 
 namespace Tarvex::Http {
 
@@ -20,7 +21,7 @@ struct HttpRoutes {
    Ref<RequestHandler> defaultHandler;
 };
 
-class HttpSvcImpl : public ObjectImpl, public virtual HttpSvc {
+class HttpSvcImpl : public ObjectImpl, public virtual HttpSvc, public System::AcceptLoop {
 public:
    HttpSvcImpl(System::ServerSocket* socket, Service::Logger* logger, Service::Config::View* view,
                const std::vector<ResponseHeaderDefinition>& headers);
@@ -46,10 +47,9 @@ private:
 
    static const char* GetStateName(OpState state);
 
-   // Accepts the next connection, and tries again later when that fails.
-   void Accept();
-   void RetryAccept(const Exception& exception);
-   void OnAccepted(System::Stream* stream, Exception* exception);
+   bool OnAccepted() override { return true; }
+   void OnReady(System::Stream* stream, Exception* exception) override;
+   void OnAcceptFailed(const Exception& exception, bool isFinal) override;
    // Of a failed accept. When the socket was closed on purpose, it is no fault.
    Service::Logger::LogLevel GetFaultLevel() const TARVEX_REQUIRES(_mutex);
    void Register(const std::function<void(HttpRoutes&)>& change);

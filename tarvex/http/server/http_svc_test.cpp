@@ -292,7 +292,7 @@ TEST_F(HttpSvcTest, AHeadAndAnUnwantedBodyHaveOneTimeoutForAllOfIt) {
 }
 
 // Fails in each way that an accept can fail, then works.
-class FailingSocket : public ObjectImpl, public virtual System::ServerSocket {
+class FailingSocket : public WeakLinkableImpl<ObjectImpl>, public virtual System::ServerSocket {
 public:
    explicit FailingSocket(System::ServerSocket* socket) : _socket(socket) {}
 
@@ -322,7 +322,7 @@ private:
    const Ref<System::ServerSocket> _socket;
 };
 
-TEST_F(HttpSvcTest, GoesOnAcceptingAfterFailures) {
+TEST_F(HttpSvcTest, GoesOnAcceptingAfterFailuresUntilItsSocketIsClosed) {
    On("/", [](Request*, Response* response) { response->SendStatus(ResponseCode::Ok); });
    Ref<Service::Config> config;
    Ref<Service::Config::View> view;
@@ -333,11 +333,20 @@ TEST_F(HttpSvcTest, GoesOnAcceptingAfterFailures) {
    System::GetSystemFactorySafe()->CreateTCPServerSocket(socket);
    _port = FindFreePort();
    socket->Bind("127.0.0.1", _port);
-   _service = MakeRef<HttpSvcImpl>(MakeRef<FailingSocket>(socket.Get()).Get(), nullptr, view.Get(),
+   Ref<FailingSocket> failing(new FailingSocket(socket.Get()));
+   _service = MakeRef<HttpSvcImpl>(failing.Get(), nullptr, view.Get(),
                                    std::vector<ResponseHeaderDefinition>());
    _service->SetDefaultRequestHandler(_handler.Get());
    _service->Start();
    EXPECT_TRUE(Exchange("GET / HTTP/1.1\r\n\r\n").starts_with(kOk));
+
+   // By the host, not by Stop. A service that went on trying would hold itself and the socket.
+   Ref<WeakLink> link;
+   failing->GetLink(link);
+   failing.Reset();
+   _service.Reset();
+   socket->Close();
+   EXPECT_TRUE(WaitUntil([&] { return link->IsExpired(); }));
 }
 
 TEST_F(HttpSvcTest, HandlersServeWhatLiesBelowTheirPath) {
