@@ -168,7 +168,8 @@ void SSLContextImpl::MakeTwin(Twin& twin, OSSL_LIB_CTX* library) {
 }
 
 SSL_CTX* SSLContextImpl::GetContextForConnection() {
-   // One handshake alone is held up by nobody.
+   // Handshakes that run at once hold each other up, as lib/ssl/library_contexts.h explains. One
+   // alone can use the context itself.
    if (!_mayChange && SSLStreamAsio::IsAnyInHandshake()) {
       static std::atomic<size_t> last;
       const size_t index = ++last % kSSLLibraryContexts;

@@ -66,13 +66,21 @@ private:
       bool isAwaited = false;  // the transport's own wait is in progress
    };
 
+   // Who takes a step, and on which thread:
+   //
+   //   TryReadSome, HasInput       -> Try -> Do                 the caller's, once
+   //   ReadSome, Write             -> RunHere -> Do             the caller's, which waits
+   //   AsyncReadSome, AsyncWrite   -> Run -> Do                 the caller's, which does not wait
+   //   once the transport is ready -> Run -> Do                 the I/O thread that sees it
+   //     and the step is costly    -> RunOnWorker -> Run -> Do  a worker
+
    // One step of the connection. When it needs something of the transport, `makeWaiter` gives what
    // is to run once that is there; it may be empty.
    template <typename Step, typename MakeWaiter>
    TlsProgress Do(Step& step, const MakeWaiter& makeWaiter);
    template <typename Step>
    TlsProgress Try(Step step);
-   // Repeats the step until it needs nothing more: by waits, or on the calling thread.
+   // These repeat the step until it needs nothing more.
    template <typename Step, typename Completion>
    void Run(Step step, Completion completion);
    template <typename Step, typename Completion>

@@ -19,6 +19,10 @@ class HttpSvcImpl;
 // side belongs to one pool thread after another; while a request is being answered, nobody touches
 // it, so the answer may come from any thread, also before the handler has returned. Between
 // requests it waits without a buffer.
+//
+// The input buffer travels: the connection reads the head into `_input` and hands it to the
+// request, whose body is read through it. After the answer, Discard takes it back, with what has
+// come of the next request.
 class HttpConnection : public ObjectImpl {
 public:
    HttpConnection(HttpSvcImpl* service, System::Stream* stream);
