@@ -17,8 +17,8 @@ class Roles;
 struct UserRights;
 
 // One connected user's rights, shared by all its sessions. The manager's lock guards all but the
-// cache and the flags (manager_parts.h). Hosts get it from the manager, only to ask the manager about
-// it.
+// cache and the flags (manager_parts.h). Hosts get it from the manager, only to ask the manager
+// about it.
 class TARVEX_API UserData : public ObjectImpl {
 public:
    UserData(const std::string& user, Ref<System::AuthTokenHelper> token, uint64_t maxEntityCache);
