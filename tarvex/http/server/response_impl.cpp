@@ -35,14 +35,6 @@ std::string_view GetDateLine() {
    return line;
 }
 
-template <typename Number>
-void AppendNumber(std::string& out, Number number, int base = 10) {
-   char digits[24];
-   char* const end = std::to_chars(digits, std::end(digits), number, base).ptr;
-   std::transform(digits, end, digits, Ascii_ToUpper);
-   out.append(digits, end);
-}
-
 }  // namespace
 
 ResponseImpl::ResponseImpl(HttpConnection* connection, RequestImpl* request,
@@ -50,9 +42,8 @@ ResponseImpl::ResponseImpl(HttpConnection* connection, RequestImpl* request,
       : _connection(connection),
         _request(request),
         _stream(connection->GetStream()),
-        _traits(traits),
-        _isHead(request->GetMethod() == HTTP_METHOD_HEAD),
-        _blockSize(GetBufferSize() - kBufferReserve) {
+        _framing(traits, request->GetMethod() == HTTP_METHOD_HEAD,
+                 GetBufferSize() - kBufferReserve) {
    _header.Clear();
 }
 
@@ -138,7 +129,7 @@ void ResponseImpl::SetContentLength(int64_t length) {
    RequireHeadNotSent();
    LogTo(_connection->GetLogger(), Logger::kTrivia, "HTTP Response: Setting Content-Length: %1",
          length);
-   _announced = length;
+   _framing.Announce(length);
 }
 
 void ResponseImpl::SetStatus(const ResponseCode::Info& status) {
@@ -162,9 +153,7 @@ void ResponseImpl::SetSession(Session* session) {
 void ResponseImpl::Reset() {
    RequireResettable();
    _status = ResponseCode::Ok;
-   _announced = -1;
-   _bodyBytes = 0;
-   _block.clear();
+   _framing.Reset();
 }
 
 void ResponseImpl::ResetToError() {
@@ -234,7 +223,7 @@ void ResponseImpl::RequireWritable(int64_t length) {
       throw IOException("response has been sent already and completed; cannot write more");
    }
    const int64_t limit = _connection->GetConfig().maxBufferedResponseBytes;
-   if (_traits.NeedsContentLength && _announced < 0 && !_isHead && _bodyBytes + length > limit) {
+   if (_framing.IsHeld() && _framing.GetTaken() + length > limit) {
       LogTo(_connection->GetLogger(), Logger::kWarning,
             "Response body length exceeds configured maximum, %1, for a client  that requires "
             "Content-Length",
@@ -243,118 +232,47 @@ void ResponseImpl::RequireWritable(int64_t length) {
    }
 }
 
-int64_t ResponseImpl::TakeIntoBlock(const char* data, int64_t length) {
-   if (_announced >= 0) {
-      length =
-            std::min(length, _announced - _bodyBytes);  // more would be read as the next response
-   }
-   if (!_isHead) {
-      if (!_traits.NeedsContentLength || _announced >= 0) {
-         length = std::min(length, static_cast<int64_t>(_blockSize - _block.size()));
-      }
-      _block.append(data, static_cast<size_t>(length));
-   }
-   _bodyBytes += length;
-   return length;
-}
-
-// What begins here ends in SendLastBlock, also when nothing was written.
-std::string_view ResponseImpl::BuildBlock(bool last) {
-   const Synchronized lock(this);
-   if (!_isTimeoutSet) {
+std::string_view ResponseImpl::GetNextBlock() {
+   if (_state == State::kPending) {
       _connection->SetWriteTimeout(IsAuthenticated());
-      _isTimeoutSet = true;
+      const Synchronized lock(this);
+      _framing.BuildHead(_status, GetDateLine(), _header, !_request->EndsConnection());
+      _state = State::kHeadSent;
    }
-   _wire.clear();
-   const bool withHead = _state == State::kPending;
-   if (withHead) {
-      const bool isChunked = !last && _traits.UnderstandsChunking && _announced < 0;
-      bool canKeepAlive = _traits.CanKeepAlive && !_request->EndsConnection();
-      std::string connection;
-      if (!last && !isChunked) {
-         canKeepAlive = canKeepAlive && _announced >= 0;
-         _header.SetField(kConnection, canKeepAlive ? "Keep-Alive" : "close");
-      } else if (!canKeepAlive || !_header.GetField(kConnection, connection)) {
-         _header.SetField(kConnection, canKeepAlive ? "Keep-Alive" : "close");
-      }
-      if (isChunked) {
-         _header.SetField("Transfer-Encoding", "chunked");
-      }
-      AppendHead(last);
-      _state = isChunked ? State::kChunked : State::kPlain;
-      if (last && _block.size() > _blockSize) {
-         return _wire;  // the long body follows by itself
-      }
-   }
-   if (_state == State::kChunked && !_block.empty()) {
-      AppendNumber(_wire, _block.size(), 16);
-      _wire += "\r\n";
-   } else if (!withHead && _state == State::kPlain) {
-      std::swap(_wire, _block);
-      return _wire;
-   }
-   _wire += _block;
-   if (_state == State::kChunked) {
-      _wire += _block.empty() ? "" : "\r\n";
-      _wire += last ? "0\r\n\r\n" : "";
-   }
-   _block.clear();
-   return _wire;
+   return _framing.Next();
 }
 
-void ResponseImpl::AppendHead(bool last) {
-   _wire += "HTTP/1.1 ";
-   AppendNumber(_wire, _status.code);
-   _wire += ' ';
-   _wire += _status.reason;
-   _wire += "\r\n";
-   _wire += GetDateLine();
-   for (const Ref<Cookie>& cookie : _header.GetCookies()) {
-      _wire += "Set-Cookie: " + cookie->ToString() + "\r\n";
-   }
-   _header.AppendFields(_wire);
-   // An answer to HEAD has the length that the body would have. Else only what comes counts.
-   if (last && !(_isHead && _announced >= 0)) {
-      _announced = _bodyBytes;
-   }
-   if (_announced >= 0) {
-      _wire += "Content-Length: ";
-      AppendNumber(_wire, _announced);
-      _wire += "\r\n";
-   }
-   _wire += "\r\n";
-}
-
+// Waits for the client with each block but the last, which goes as that of AsyncWrite does.
 void ResponseImpl::Write(const char* data, int32_t length) {
    RequireWritable(length);
    while (length > 0) {
-      const auto taken = static_cast<int32_t>(TakeIntoBlock(data, length));
+      const auto taken = static_cast<int32_t>(_framing.Take(data, length));
       data += taken;
       length -= taken;
-      if (IsAnnouncedLengthReached()) {
-         LogTo(_connection->GetLogger(), Logger::kVerbose,
-               "HTTP Response: Auto-completing at %1/%2 bytes", _bodyBytes, _announced);
-         SendLastBlock();
+      if (_framing.IsAnnouncedReached()) {
+         AutoComplete();
          return;
       }
       if (length > 0) {
-         const std::string_view block = BuildBlock(false);
-         _stream->Write(block.data(), static_cast<int32_t>(block.size()));
+         WriteBlock();
       }
    }
 }
 
+void ResponseImpl::WriteBlock() {
+   const std::string_view block = GetNextBlock();
+   _stream->Write(block.data(), static_cast<int32_t>(block.size()));
+}
+
 void ResponseImpl::Flush() {
-   const bool isHeld = _traits.NeedsContentLength && _announced < 0;
-   if (!_isHead && !isHeld && !IsResponseComplete() && !_block.empty()) {
-      const std::string_view block = BuildBlock(false);
-      _stream->Write(block.data(), static_cast<int32_t>(block.size()));
+   if (!IsResponseComplete() && _framing.CanFlush()) {
+      WriteBlock();
    }
 }
 
 void ResponseImpl::Complete() {
    LogTo(_connection->GetLogger(), Logger::kTrivia, "HTTP Response: Complete (processed %1 bytes)",
-         _bodyBytes);
+         _framing.GetTaken());
    if (_state == State::kFailed) {
       throw IOException("Cannot complete -- response is in error state");
    }
@@ -379,102 +297,89 @@ void ResponseImpl::AsyncWrite(const char* data, int64_t length, const WriteCallb
    ContinueWrite();
 }
 
-bool ResponseImpl::Send(std::string_view data, bool isBody) {
+// What does not go at once is written by the stream, and OnSent comes next.
+bool ResponseImpl::Send(std::string_view data) {
    while (!data.empty()) {
       constexpr size_t kMost = 1 << 30;
       const auto length = static_cast<int32_t>(std::min(data.size(), kMost));
       const int32_t written = System::TryWrite(_stream.Get(), data.data(), length);
       if (written > 0) {
          data.remove_prefix(static_cast<size_t>(written));
-         if (isBody) {
-            _data += written;
-            _left -= written;
-            _bodyBytes += written;
-         }
          continue;
       }
       _isInCall = false;  // what follows completes on the pool
-      const Ref<ResponseImpl> self(this);
-      _stream->AsyncWrite(
-            data.data(), length,
-            [self, rest = data.substr(static_cast<size_t>(length)), isBody, length](
-                  Stream*, Exception* exception) {
-               if (!exception && !rest.empty() && !isBody && !self->Send(rest, false)) {
-                  return;
-               }
-               self->OnSent(exception, isBody ? length : 0);
-            });
+      _stream->AsyncWrite(data.data(), length,
+                          [self = Ref<ResponseImpl>(this), rest = data.substr(length)](
+                                Stream*, Exception* exception) { self->OnSent(exception, rest); });
       return false;
    }
    return true;
 }
 
-void ResponseImpl::OnSent(Exception* exception, int64_t bodyBytes) {
+void ResponseImpl::OnSent(Exception* exception, std::string_view rest) {
    if (exception) {
       _state = State::kFailed;
       FinishWrite(exception);
-      return;
+   } else if (Send(rest)) {
+      ContinueWrite();
    }
-   _data += bodyBytes;
-   _left -= bodyBytes;
-   _bodyBytes += bodyBytes;
-   ContinueWrite();
 }
 
-// Goes on until something has to wait, or all is done: also after the last block.
+// Sends the caller's data, or what is left behind the last block, until something has to wait; then
+// OnSent calls it again. Ends in FinishWrite, AutoComplete or EndResponse.
 void ResponseImpl::ContinueWrite() {
-   while (_state != State::kLastBlockSent) {
-      if (_left > 0 && !IsAnnouncedLengthReached()) {
-         if (_state == State::kPlain && _block.empty() && !_isHead) {
-            // With the head gone, the caller's data go as they are.
-            const int64_t length =
-                  _announced >= 0 ? std::min(_left, _announced - _bodyBytes) : _left;
-            if (!Send({_data, static_cast<size_t>(length)}, true)) {
-               return;
-            }
-            continue;
-         }
-         const int64_t taken = TakeIntoBlock(_data, _left);
-         _data += taken;
-         _left -= taken;
-         if (_left > 0 && !IsAnnouncedLengthReached() && !Send(BuildBlock(false), false)) {
+   std::string_view next;
+   do {
+      if (_state == State::kLastBlockSent) {
+         next = _framing.Next();
+         if (next.empty()) {
+            EndResponse();
             return;
          }
-      } else if (IsAnnouncedLengthReached()) {
-         LogTo(_connection->GetLogger(), Logger::kVerbose,
-               "HTTP Response: Auto-completing at %1/%2 bytes", _bodyBytes, _announced);
-         SendLastBlock();
+      } else if (_framing.IsAnnouncedReached()) {
+         AutoComplete();
          return;
-      } else {
+      } else if (_left <= 0) {
          FinishWrite(nullptr);
          return;
+      } else if (const int64_t direct = _framing.GetDirectLength(_left)) {
+         // With the head gone, the caller's data go as they are.
+         next = TakeData(direct);
+         _framing.Skip(direct);
+      } else {
+         TakeData(_framing.Take(_data, _left));
+         next = _left > 0 && !_framing.IsAnnouncedReached() ? GetNextBlock() : "";
       }
-   }
-   // A long body comes behind its head.
-   if (!_block.empty()) {
-      _wire = std::exchange(_block, std::string());
-      if (!Send(_wire, false)) {
-         return;
-      }
-   }
-   EndResponse();
+   } while (Send(next));
 }
 
+std::string_view ResponseImpl::TakeData(int64_t length) {
+   _left -= length;
+   return {std::exchange(_data, _data + length), static_cast<size_t>(length)};
+}
+
+void ResponseImpl::AutoComplete() {
+   LogTo(_connection->GetLogger(), Logger::kVerbose,
+         "HTTP Response: Auto-completing at %1/%2 bytes", _framing.GetTaken(),
+         _framing.GetAnnounced());
+   SendLastBlock();
+}
+
+// What it cannot send at once follows by itself: ContinueWrite goes on to EndResponse.
 void ResponseImpl::SendLastBlock() {
-   const std::string_view block = BuildBlock(true);
+   _framing.End();
+   const std::string_view block = GetNextBlock();
    _state = State::kLastBlockSent;
-   if (Send(block, false)) {
+   if (Send(block)) {
       ContinueWrite();
    }
 }
 
 void ResponseImpl::EndResponse() {
-   const bool isShort = _announced > _bodyBytes && !_isHead;
-   const bool close = isShort || !_header.IsConnectionKeepAlive();
    const bool isAuthenticated = IsAuthenticated();
    _state = State::kCompleted;
    // The next request may begin, and end, before this returns.
-   _connection->ResponseCompleted(_request.Get(), close, isAuthenticated);
+   _connection->ResponseCompleted(_request.Get(), !_framing.CanGoOn(), isAuthenticated);
    FinishWrite(nullptr);
 }
 

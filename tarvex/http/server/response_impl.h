@@ -9,16 +9,13 @@
 #include "tarvex/http/message/header.h"
 #include "tarvex/http/server/request_impl.h"
 #include "tarvex/http/server/response.h"
-#include "tarvex/http/server/server_settings.h"
+#include "tarvex/http/server/response_framing.h"
 
 namespace Tarvex::Http {
 
 class HttpConnection;
 
-// Collects a block of the body, and writes it when it is full or the response ends: behind the head
-// if that has not been sent. A body that fits into one block goes with its length. Longer ones go
-// in chunks if the client understands them, else they end with the connection, unless their length
-// was announced.
+// Shapes the head, and writes what the framing makes of head and body.
 class ResponseImpl : public WeakLinkableImpl<System::LockableObjectImpl>, public virtual Response {
 public:
    ResponseImpl(HttpConnection* connection, RequestImpl* request, const ClientTraits& traits);
@@ -56,8 +53,7 @@ protected:
 private:
    enum class State {
       kPending,  // the head has not been sent
-      kChunked,
-      kPlain,
+      kHeadSent,
       kLastBlockSent,  // or on its way
       kCompleted,      // the connection serves others now
       kFailed,
@@ -71,39 +67,30 @@ private:
    // Whether the client or a time-out knows who it is.
    bool IsAuthenticated();
 
-   // Takes body bytes into the block, as many as fit; at most what was announced.
-   int64_t TakeIntoBlock(const char* data, int64_t length);
-   bool IsAnnouncedLengthReached() const { return _announced >= 0 && _bodyBytes >= _announced; }
-   // The block as it goes to the client, with all that stands around it.
-   std::string_view BuildBlock(bool last);
-   void AppendHead(bool last);
-
+   // With the head in front of the first.
+   std::string_view GetNextBlock();
+   void WriteBlock();
    // Writes without waiting. True when all is gone; else the rest follows, and then ContinueWrite
    // or a failure.
-   bool Send(std::string_view data, bool isBody);
-   void OnSent(Exception* exception, int64_t bodyBytes);
+   bool Send(std::string_view data);
+   void OnSent(Exception* exception, std::string_view rest);
    void ContinueWrite();
+   // Of the caller's data.
+   std::string_view TakeData(int64_t length);
    void FinishWrite(Exception* exception);
+   void AutoComplete();
    void SendLastBlock();
    void EndResponse();
 
    Ref<HttpConnection> _connection;
    const Ref<RequestImpl> _request;
    const Ref<System::Stream> _stream;
-   const ClientTraits _traits;
-   const bool _isHead;  // the body is counted, but not sent
-   const size_t _blockSize;
-   // Guarded by the response's lock, since a login on another thread sets its cookie here.
-   Header _header;
+   ResponseFraming _framing;
+   Header _header TARVEX_GUARDED_BY(this);  // a login on another thread sets its cookie here
    ResponseCode::Info _status = ResponseCode::Ok;
    Ref<Session> _session;
    std::atomic<State> _state{State::kPending};
-   int64_t _announced = -1;  // the length of the body
-   int64_t _bodyBytes = 0;
-   std::string _block;
-   std::string _wire;
    bool _isAuthenticated = false;
-   bool _isTimeoutSet = false;
    // Of the asynchronous write under way.
    WriteCallback _callback;
    const char* _data = nullptr;

@@ -1,0 +1,116 @@
+#include "tarvex/http/server/response_framing.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "tarvex/lib/string/ascii.h"
+
+namespace Tarvex::Http {
+
+namespace {
+
+template <typename Number>
+void AppendNumber(std::string& out, Number number, int base = 10) {
+   char digits[24];
+   char* const end = std::to_chars(digits, std::end(digits), number, base).ptr;
+   std::transform(digits, end, digits, Ascii_ToUpper);
+   out.append(digits, end);
+}
+
+}  // namespace
+
+void ResponseFraming::Reset() {
+   _announced = -1;
+   _taken = 0;
+   _block.clear();
+}
+
+int64_t ResponseFraming::Take(const char* data, int64_t length) {
+   if (_announced >= 0) {
+      length = std::min(length, _announced - _taken);  // more would be read as the next response
+   }
+   if (!_isHead) {
+      if (!IsHeld()) {
+         length = std::min(length, static_cast<int64_t>(_blockSize - _block.size()));
+      }
+      _block.append(data, static_cast<size_t>(length));
+   }
+   _taken += length;
+   return length;
+}
+
+int64_t ResponseFraming::GetDirectLength(int64_t length) const {
+   if (_kind != Kind::kPlain || _isHead || !_block.empty()) {
+      return 0;
+   }
+   return _announced >= 0 ? std::min(length, _announced - _taken) : length;
+}
+
+void ResponseFraming::BuildHead(const ResponseCode::Info& status, std::string_view date,
+                                Header& fields, bool canGoOn) {
+   constexpr char kConnection[] = "Connection";
+   const bool isChunked = !_isOver && _client.UnderstandsChunking && _announced < 0;
+   _kind = isChunked ? Kind::kChunked : Kind::kPlain;
+   canGoOn = canGoOn && _client.CanKeepAlive;
+   std::string given;
+   if (const bool isLong = !_isOver && !isChunked;
+       isLong || !canGoOn || !fields.GetField(kConnection, given)) {
+      canGoOn = canGoOn && (!isLong || _announced >= 0);
+      fields.SetField(kConnection, canGoOn ? "Keep-Alive" : "close");
+   }
+   if (isChunked) {
+      fields.SetField("Transfer-Encoding", "chunked");
+   }
+   _canGoOn = fields.IsConnectionKeepAlive();
+   // An answer to HEAD has the length that the body would have. Else only what comes counts.
+   if (_isOver && !(_isHead && _announced >= 0)) {
+      _announced = _taken;
+   }
+
+   _wire = "HTTP/1.1 ";
+   AppendNumber(_wire, status.code);
+   _wire += ' ';
+   _wire += status.reason;
+   _wire += "\r\n";
+   _wire += date;
+   for (const Ref<Cookie>& cookie : fields.GetCookies()) {
+      _wire += "Set-Cookie: " + cookie->ToString() + "\r\n";
+   }
+   fields.AppendFields(_wire);
+   if (_announced >= 0) {
+      _wire += "Content-Length: ";
+      AppendNumber(_wire, _announced);
+      _wire += "\r\n";
+   }
+   _wire += "\r\n";
+   _isHeadNext = true;
+}
+
+std::string_view ResponseFraming::Next() {
+   const bool withHead = std::exchange(_isHeadNext, false);
+   if (withHead && _block.size() > _blockSize) {
+      return _wire;  // the long body follows by itself
+   }
+   if (!withHead) {
+      _wire.clear();
+      if (_kind == Kind::kPlain) {
+         std::swap(_wire, _block);
+         return _wire;
+      }
+   }
+   const bool isChunk = _kind == Kind::kChunked && !_block.empty();
+   if (isChunk) {
+      AppendNumber(_wire, _block.size(), 16);
+      _wire += "\r\n";
+   }
+   _wire += _block;
+   _wire += isChunk ? "\r\n" : "";
+   _block.clear();
+   if (_kind == Kind::kChunked && _isOver) {
+      _wire += "0\r\n\r\n";
+      _kind = Kind::kPlain;  // and empty
+   }
+   return _wire;
+}
+
+}  // namespace Tarvex::Http
