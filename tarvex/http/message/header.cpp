@@ -179,8 +179,7 @@ bool ResponseHeader::IsInterim() const {
 
 BodyFraming ResponseHeader::GetBodyFraming(bool requestWasHead) const {
    using Kind = BodyFraming::Kind;
-   if (requestWasHead || _status.code < 200 || _status.code == ResponseCode::NoContent.code ||
-       _status.code == ResponseCode::NotModified.code) {
+   if (requestWasHead || !ResponseCode::AllowsBody(_status.code)) {
       return {Kind::kNone, 0};
    }
    if (IsChunked()) {

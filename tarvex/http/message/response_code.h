@@ -101,6 +101,11 @@ inline constexpr const Info* kAll[] = {
       &HttpVersionNotSupported,
 };
 
+// Whether an answer can have a body. Behind the head of any other comes the next answer.
+inline bool AllowsBody(int32_t code) {
+   return code >= 200 && code != NoContent.code && code != NotModified.code;
+}
+
 // The constant of a code. GetInfo throws NotFoundException when there is none, FindInfo answers
 // null.
 TARVEX_API const Info& GetInfo(int32_t code);

@@ -238,6 +238,10 @@ void HttpConnection::Dispatch(RequestImpl* request, const Ref<Response>& respons
    }
 }
 
+bool HttpConnection::IsServed() const {
+   return _service->IsStarted();
+}
+
 void HttpConnection::Abandon() {
    _stream->Close();
 }

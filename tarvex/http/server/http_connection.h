@@ -35,6 +35,8 @@ public:
    System::Stream* GetStream() const { return _stream.Get(); }
 
    // For the response to the current request:
+   // Whether the service would answer another one.
+   bool IsServed() const;
    void SetWriteTimeout(bool isAuthenticated);
    // All of it has been written. Called once, from any thread.
    void ResponseCompleted(RequestImpl* request, bool close, bool isAuthenticated);

@@ -81,6 +81,7 @@ void HttpSvcImpl::Start() {
       socket = _socket;
       _state = OpState::kStarted;
       _served.store(_routes);
+      _isStarted = true;
    }
    AcceptNext(socket.Get(), _config->acceptRetryDelay);
    LogTo(_logger.Get(), Logger::kInfo, "Http Service started: %1",
@@ -95,6 +96,7 @@ void HttpSvcImpl::Stop() {
       socket = std::exchange(_socket, nullptr);
       released = std::exchange(_routes, std::make_shared<HttpRoutes>());
       _served.store(nullptr);
+      _isStarted = false;
       if (_state == OpState::kStarted) {
          LogTo(_logger.Get(), Logger::kVerbose, "Stopped HTTP service");
       }

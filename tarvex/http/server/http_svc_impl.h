@@ -39,6 +39,7 @@ public:
 
    const std::shared_ptr<const HttpSvcConfig>& GetSharedConfig() const { return _config; }
    Service::Logger* GetConnectionLogger() const { return _connectionLogger.Get(); }
+   bool IsStarted() const { return _isStarted; }
    // Null unless the service is started.
    std::shared_ptr<const HttpRoutes> GetRoutes() const { return _served.load(); }
 
@@ -61,6 +62,7 @@ private:
    Ref<System::ServerSocket> _socket TARVEX_GUARDED_BY(_mutex);
    std::shared_ptr<HttpRoutes> _routes TARVEX_GUARDED_BY(_mutex);
    OpState _state TARVEX_GUARDED_BY(_mutex) = OpState::kNotReady;
+   std::atomic<bool> _isStarted{false};
    // What requests see.
    std::atomic<std::shared_ptr<const HttpRoutes>> _served;
 };

@@ -363,6 +363,16 @@ TEST_F(HttpSvcTest, HandlersServeWhatLiesBelowTheirPath) {
    }
 }
 
+TEST_F(HttpSvcTest, TheLastAnswersOfAStoppedServiceEndTheirConnections) {
+   On("/stop", [this](Request*, Response* response) {
+      _service->Stop();
+      response->Complete();
+   });
+   Start();
+   EXPECT_EQ(std::string(kOk) + "Connection: close\r\nContent-Length: 0\r\n\r\n",
+             Exchange("GET /stop HTTP/1.1\r\n\r\n"));
+}
+
 TEST_F(HttpSvcTest, StartsOnceWithASocketAndAHandler) {
    CreateHttpSvc(nullptr, nullptr, {}, _service);
    EXPECT_THROW(_service->Start(), Exception);

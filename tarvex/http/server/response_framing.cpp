@@ -29,9 +29,11 @@ int64_t ResponseFraming::Take(const char* data, int64_t length) {
    if (_announced >= 0) {
       length = std::min(length, _announced - _taken);  // more would be read as the next response
    }
-   if (!_isHead) {
+   if (!_isDropped) {
       if (!IsHeld()) {
-         length = std::min(length, static_cast<int64_t>(_blockSize - _block.size()));
+         // One that was held until its length came can be longer.
+         const size_t room = _blockSize - std::min(_block.size(), _blockSize);
+         length = std::min(length, static_cast<int64_t>(room));
       }
       _block.append(data, static_cast<size_t>(length));
    }
@@ -40,32 +42,45 @@ int64_t ResponseFraming::Take(const char* data, int64_t length) {
 }
 
 int64_t ResponseFraming::GetDirectLength(int64_t length) const {
-   if (_kind != Kind::kPlain || _isHead || !_block.empty()) {
+   if (_kind != Kind::kPlain || _isDropped || !_block.empty()) {
       return 0;
    }
    return _announced >= 0 ? std::min(length, _announced - _taken) : length;
 }
 
-void ResponseFraming::BuildHead(const ResponseCode::Info& status, std::string_view date,
-                                Header& fields, bool canGoOn) {
+void ResponseFraming::Decide(Header& fields, bool canGoOn) {
    constexpr char kConnection[] = "Connection";
-   const bool isChunked = !_isOver && _client.UnderstandsChunking && _announced < 0;
+   const bool isLong = !_isOver && !_isDropped;
+   const bool isChunked = isLong && _client.UnderstandsChunking && _announced < 0;
    _kind = isChunked ? Kind::kChunked : Kind::kPlain;
    canGoOn = canGoOn && _client.CanKeepAlive;
    std::string given;
-   if (const bool isLong = !_isOver && !isChunked;
-       isLong || !canGoOn || !fields.GetField(kConnection, given)) {
-      canGoOn = canGoOn && (!isLong || _announced >= 0);
+   if (const bool isPlain = isLong && !isChunked;
+       isPlain || !canGoOn || !fields.GetField(kConnection, given)) {
+      canGoOn = canGoOn && (!isPlain || _announced >= 0);
       fields.SetField(kConnection, canGoOn ? "Keep-Alive" : "close");
    }
    if (isChunked) {
       fields.SetField("Transfer-Encoding", "chunked");
    }
    _canGoOn = fields.IsConnectionKeepAlive();
-   // An answer to HEAD has the length that the body would have. Else only what comes counts.
-   if (_isOver && !(_isHead && _announced >= 0)) {
+}
+
+void ResponseFraming::BuildHead(const ResponseCode::Info& status, std::string_view date,
+                                Header& fields, bool canGoOn) {
+   const bool allowsBody = ResponseCode::AllowsBody(status.code);
+   if (!allowsBody) {
+      _isDropped = true;
+      _block.clear();
+   }
+   Decide(fields, canGoOn);
+   // An answer to HEAD has the length that the body would have, as "Not Modified" may. Else only
+   // what comes counts.
+   if (_isOver && allowsBody && !(_isDropped && _announced >= 0)) {
       _announced = _taken;
    }
+   const bool hasLength =
+         _announced >= 0 && (allowsBody || status.code == ResponseCode::NotModified.code);
 
    _wire = "HTTP/1.1 ";
    AppendNumber(_wire, status.code);
@@ -77,7 +92,7 @@ void ResponseFraming::BuildHead(const ResponseCode::Info& status, std::string_vi
       _wire += "Set-Cookie: " + cookie->ToString() + "\r\n";
    }
    fields.AppendFields(_wire);
-   if (_announced >= 0) {
+   if (hasLength) {
       _wire += "Content-Length: ";
       AppendNumber(_wire, _announced);
       _wire += "\r\n";

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -12,17 +13,18 @@
 namespace Tarvex::Http {
 
 // How the body of a response goes to its client. Knows no connection: it takes body bytes and the
-// end, and gives what is to be written. A body that fits into one block goes with its length. Longer
-// ones go in chunks if the client understands them, else they end with the connection, unless their
-// length was announced.
+// end, and gives what is to be written. A body that fits into one block goes with its length.
+// Longer ones go in chunks if the client understands them, else they end with the connection,
+// unless their length was announced.
 class ResponseFraming {
 public:
-   // A body in answer to HEAD is counted, but not sent.
+   // A body in answer to HEAD is counted, but not sent; nor is one behind a status that has none.
    ResponseFraming(const ClientTraits& client, bool isHead, size_t blockSize)
-         : _client(client), _isHead(isHead), _blockSize(blockSize) {}
+         : _client(client), _isDropped(isHead), _blockSize(blockSize) {}
 
-   // Before the head is built. A negative length is none.
-   void Announce(int64_t length) { _announced = length; }
+   // Before the head is built, also when a part of the body has been taken: what is there counts. A
+   // negative length is none.
+   void Announce(int64_t length) { _announced = length < 0 ? -1 : std::max(length, _taken); }
    // Forgets length and body.
    void Reset();
 
@@ -39,7 +41,7 @@ public:
    int64_t GetAnnounced() const { return _announced; }
    bool IsAnnouncedReached() const { return _announced >= 0 && _taken >= _announced; }
    // Whether the client needs a length that is known only at the end.
-   bool IsHeld() const { return _client.NeedsContentLength && _announced < 0 && !_isHead; }
+   bool IsHeld() const { return _client.NeedsContentLength && _announced < 0 && !_isDropped; }
    // Whether there are body bytes that could be sent now.
    bool CanFlush() const { return !IsHeld() && !_block.empty(); }
 
@@ -52,13 +54,15 @@ public:
    std::string_view Next();
 
    // Of a response that has ended: whether another one can follow.
-   bool CanGoOn() const { return _canGoOn && (_isHead || _taken >= _announced); }
+   bool CanGoOn() const { return _canGoOn && (_isDropped || _taken >= _announced); }
 
 private:
    enum class Kind { kUndecided, kChunked, kPlain };
 
+   void Decide(Header& fields, bool canGoOn);
+
    const ClientTraits _client;
-   const bool _isHead;
+   bool _isDropped;  // counted, but not sent
    const size_t _blockSize;
    int64_t _announced = -1;
    int64_t _taken = 0;

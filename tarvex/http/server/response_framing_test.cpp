@@ -17,6 +17,9 @@ struct Answer {
    ClientTraits client;
    bool isHead = false;
    int64_t announced = -1;
+   int64_t announcedLate = -1;  // behind the first piece of the body
+   ResponseCode::Info status = ResponseCode::Ok;
+   bool endsConnection = false;
    std::vector<std::string_view> body = {};
    // What comes of it.
    std::string wire;
@@ -30,7 +33,7 @@ std::string Frame(ResponseFraming& framing, const Answer& answer) {
    std::string wire;
    const auto addNext = [&] {
       if (wire.empty()) {
-         framing.BuildHead(ResponseCode::Ok, "", fields, true);
+         framing.BuildHead(answer.status, "", fields, !answer.endsConnection);
       }
       const std::string_view next = framing.Next();
       wire += next;
@@ -49,6 +52,9 @@ std::string Frame(ResponseFraming& framing, const Answer& answer) {
                addNext();
             }
          }
+      }
+      if (answer.announcedLate >= 0 && wire.empty()) {
+         framing.Announce(answer.announcedLate);
       }
    }
    framing.End();
@@ -73,9 +79,8 @@ TEST(ResponseFraming, FitsTheClientAndTheBody) {
          // And what does not.
          {.client = kModern,
           .body = {"12345", "6789abcdefghijkl"},
-          .wire = keep +
-                  "Transfer-Encoding: chunked\r\n\r\n"
-                  "8\r\n12345678\r\n8\r\n9abcdefg\r\n5\r\nhijkl\r\n0\r\n\r\n",
+          .wire = keep + "Transfer-Encoding: chunked\r\n\r\n"
+                         "8\r\n12345678\r\n8\r\n9abcdefg\r\n5\r\nhijkl\r\n0\r\n\r\n",
           .canGoOn = true},
          {.client = kWithoutChunks,
           .body = {"12345", "6789a"},
@@ -101,6 +106,41 @@ TEST(ResponseFraming, FitsTheClientAndTheBody) {
           .body = {"12345", "6789a"},
           .wire = keep + "Content-Length: 11\r\n\r\n123456789a",
           .canGoOn = false},
+         // Known only when more than a block is there, and too short for what is there.
+         {.client = kNeedsLength,
+          .announcedLate = 12,
+          .body = {"123456789a", "bc"},
+          .wire = keep + "Content-Length: 12\r\n\r\n123456789abc",
+          .canGoOn = true},
+         {.client = kModern,
+          .announcedLate = 2,
+          .body = {"12345", "6"},
+          .wire = keep + "Content-Length: 5\r\n\r\n12345",
+          .canGoOn = true},
+         // The server has no more answers.
+         {.client = kModern,
+          .endsConnection = true,
+          .body = {"123456789"},
+          .wire = close + "Transfer-Encoding: chunked\r\n\r\n8\r\n12345678\r\n1\r\n9\r\n0\r\n\r\n",
+          .canGoOn = false},
+         // Behind these a body would be the next answer.
+         {.client = kModern,
+          .status = ResponseCode::NoContent,
+          .body = {"12345"},
+          .wire = "HTTP/1.1 204 No Content\r\nConnection: Keep-Alive\r\n\r\n",
+          .canGoOn = true},
+         {.client = kModern,
+          .status = ResponseCode::NotModified,
+          .body = {"12345", "6789a"},
+          .wire = "HTTP/1.1 304 Not Modified\r\nConnection: Keep-Alive\r\n\r\n",
+          .canGoOn = true},
+         {.client = kWithoutChunks,
+          .announced = 10,
+          .status = ResponseCode::NotModified,
+          .body = {"12345", "6789a"},
+          .wire = "HTTP/1.1 304 Not Modified\r\nConnection: Keep-Alive\r\n"
+                  "Content-Length: 10\r\n\r\n",
+          .canGoOn = true},
          // An answer to HEAD says how long its body would be.
          {.client = kModern,
           .isHead = true,

@@ -21,6 +21,8 @@ using System::Synchronized;
 
 namespace {
 
+constexpr size_t kMostWritten = 1 << 30;  // by one call of a stream
+
 constexpr char kConnection[] = "Connection";
 
 // The line of the current second, which most responses share.
@@ -236,7 +238,8 @@ std::string_view ResponseImpl::GetNextBlock() {
    if (_state == State::kPending) {
       _connection->SetWriteTimeout(IsAuthenticated());
       const Synchronized lock(this);
-      _framing.BuildHead(_status, GetDateLine(), _header, !_request->EndsConnection());
+      _framing.BuildHead(_status, GetDateLine(), _header,
+                         _connection->IsServed() && !_request->EndsConnection());
       _state = State::kHeadSent;
    }
    return _framing.Next();
@@ -260,8 +263,12 @@ void ResponseImpl::Write(const char* data, int32_t length) {
 }
 
 void ResponseImpl::WriteBlock() {
-   const std::string_view block = GetNextBlock();
-   _stream->Write(block.data(), static_cast<int32_t>(block.size()));
+   std::string_view block = GetNextBlock();
+   while (!block.empty()) {
+      const size_t length = std::min(block.size(), kMostWritten);
+      _stream->Write(block.data(), static_cast<int32_t>(length));
+      block.remove_prefix(length);
+   }
 }
 
 void ResponseImpl::Flush() {
@@ -300,8 +307,7 @@ void ResponseImpl::AsyncWrite(const char* data, int64_t length, const WriteCallb
 // What does not go at once is written by the stream, and OnSent comes next.
 bool ResponseImpl::Send(std::string_view data) {
    while (!data.empty()) {
-      constexpr size_t kMost = 1 << 30;
-      const auto length = static_cast<int32_t>(std::min(data.size(), kMost));
+      const auto length = static_cast<int32_t>(std::min(data.size(), kMostWritten));
       const int32_t written = System::TryWrite(_stream.Get(), data.data(), length);
       if (written > 0) {
          data.remove_prefix(static_cast<size_t>(written));
