@@ -3,10 +3,13 @@
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/sendfile.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
+
+#include "tarvex/platform/standard_streams.h"
 
 namespace Tarvex::Platform {
 
@@ -69,6 +72,19 @@ FileDescriptor AcceptConnection(int listener, void* address, uint32_t& length, E
       }
    }
 }
+
+size_t SendFile(int socket, int file, size_t length, Errno& error) {
+   // Without this, a client that has gone would end the process.
+   [[maybe_unused]] static const bool isSecured = (SecureStandardStreams(), true);
+   ssize_t sent;
+   do {
+      sent = sendfile(socket, file, nullptr, length);
+   } while (sent < 0 && errno == EINTR);
+   error = sent < 0 ? Errno::Last() : Errno{};
+   return static_cast<size_t>(std::max<ssize_t>(sent, 0));
+}
+
+const int kMoreFollows = MSG_MORE;
 
 bool SetCloseOnExec(int descriptor) {
    return fcntl(descriptor, F_SETFD, FD_CLOEXEC) == 0 || FailFromErrno();

@@ -14,6 +14,11 @@ namespace Tarvex::Platform {
 // errno's number in `error`: EAGAIN when nobody has called.
 FileDescriptor AcceptConnection(int listener, void* address, uint32_t& length, Errno& error);
 bool SetCloseOnExec(int descriptor);
+// Sends a file from its position on, as much as goes without waiting, and moves the position. 0 at
+// the end of the file, and with errno's number in `error`: EAGAIN when there is no room.
+size_t SendFile(int socket, int file, size_t length, Errno& error);
+// For the I/O service's `send`: what follows at once, be it the end, may come in the same packet.
+extern const int kMoreFollows;
 
 // The numbers of `level`, `name` and `value` are the system's own. False with the last error, a
 // socket error.

@@ -45,6 +45,13 @@ public:
    // left over must come first in the next one.
    virtual size_t TryWriteSome(boost::asio::const_buffer buffer, error_code& error) = 0;
    virtual size_t TryReadSome(boost::asio::mutable_buffer buffer, error_code& error) = 0;
+   // TryWriteSome for what is followed by more at once, or by the end: they can share a packet.
+   virtual size_t TryWriteAhead(boost::asio::const_buffer buffer, error_code& error) {
+      return TryWriteSome(buffer, error);
+   }
+   // The same with a file, from its position on. An error where the object cannot; nothing and no
+   // error at the end of the file.
+   virtual size_t TrySendFile(int32_t file, size_t length, error_code& error);
    // Whether a read would not have to wait: there is data, or the end of it, or an error.
    virtual bool HasInput() = 0;
    // The peer reads to the end of what was written, and can still send.

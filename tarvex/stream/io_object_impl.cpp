@@ -30,6 +30,11 @@ bool StreamIoObject::GetBindingInfo(const std::type_info& kind, Ref<BindingInfo>
    return true;
 }
 
+size_t StreamIoObject::TrySendFile(int32_t, size_t, error_code& error) {
+   error = MakeServiceError(Platform::kErrorNotSupported);
+   return 0;
+}
+
 namespace {
 
 // What was started on a closed object ends as if it had been closed a little later.
@@ -93,12 +98,17 @@ void StreamIoObjectImpl<NativeStream>::CancelPending() {
 }
 
 template <typename NativeStream>
-size_t StreamIoObjectImpl<NativeStream>::TryWriteSome(const_buffer buffer, error_code& error) {
-   const SharedHolder lock(_lock);
-   const size_t written = _stream.write_some(buffer, error);
+void StreamIoObjectImpl<NativeStream>::TranslateTry(error_code& error) const {
    if (error && error != boost::asio::error::would_block) {
       error = TranslateEnd(_translate, error);
    }
+}
+
+template <typename NativeStream>
+size_t StreamIoObjectImpl<NativeStream>::TryWriteSome(const_buffer buffer, error_code& error) {
+   const SharedHolder lock(_lock);
+   const size_t written = _stream.write_some(buffer, error);
+   TranslateTry(error);
    return written;
 }
 
@@ -106,9 +116,7 @@ template <typename NativeStream>
 size_t StreamIoObjectImpl<NativeStream>::TryReadSome(mutable_buffer buffer, error_code& error) {
    const SharedHolder lock(_lock);
    const size_t read = _stream.read_some(buffer, error);
-   if (error && error != boost::asio::error::would_block) {
-      error = TranslateEnd(_translate, error);
-   }
+   TranslateTry(error);
    return read;
 }
 

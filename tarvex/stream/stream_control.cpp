@@ -15,7 +15,12 @@ Ref<StreamIoObject> GetIoObject(Stream* stream) {
    return own ? own->GetIoObject() : nullptr;
 }
 
-int32_t ToTransferCount(size_t moved, const boost::system::error_code& error) {
+// Calls `transfer` with the stream's object and an error to set.
+template <typename Transfer>
+int32_t Try(Stream* stream, const Transfer& transfer) {
+   const Ref<StreamIoObject> object = GetIoObject(stream);
+   boost::system::error_code error;
+   const size_t moved = object ? transfer(*object, error) : 0;
    return moved > 0                                  ? static_cast<int32_t>(moved)
           : error == boost::asio::error::would_block ? 0
                                                      : -1;
@@ -33,19 +38,27 @@ bool HasInput(Stream* stream) {
 }
 
 int32_t TryRead(Stream* stream, char* buffer, int32_t length) {
-   const Ref<StreamIoObject> object = GetIoObject(stream);
-   boost::system::error_code error;
-   return object ? ToTransferCount(
-                         object->TryReadSome({buffer, static_cast<size_t>(length)}, error), error)
-                 : -1;
+   return Try(stream, [&](StreamIoObject& object, boost::system::error_code& error) {
+      return object.TryReadSome({buffer, static_cast<size_t>(length)}, error);
+   });
 }
 
 int32_t TryWrite(Stream* stream, const char* data, int32_t length) {
-   const Ref<StreamIoObject> object = GetIoObject(stream);
-   boost::system::error_code error;
-   return object ? ToTransferCount(object->TryWriteSome({data, static_cast<size_t>(length)}, error),
-                                   error)
-                 : -1;
+   return Try(stream, [&](StreamIoObject& object, boost::system::error_code& error) {
+      return object.TryWriteSome({data, static_cast<size_t>(length)}, error);
+   });
+}
+
+int32_t TryWriteAhead(Stream* stream, const char* data, int32_t length) {
+   return Try(stream, [&](StreamIoObject& object, boost::system::error_code& error) {
+      return object.TryWriteAhead({data, static_cast<size_t>(length)}, error);
+   });
+}
+
+int32_t TrySendFile(Stream* stream, int32_t file, int32_t length) {
+   return Try(stream, [&](StreamIoObject& object, boost::system::error_code& error) {
+      return object.TrySendFile(file, static_cast<size_t>(length), error);
+   });
 }
 
 bool EndSending(Stream* stream) {

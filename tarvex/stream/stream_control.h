@@ -17,6 +17,10 @@ bool HasInput(Stream* stream);
 // streams. For a direction in which nothing is pending.
 int32_t TryRead(Stream* stream, char* buffer, int32_t length);
 int32_t TryWrite(Stream* stream, const char* data, int32_t length);
+// The same for what is followed by more at once, or by the end: they can share a packet.
+int32_t TryWriteAhead(Stream* stream, const char* data, int32_t length);
+// The same with a file, from its position on, which moves; -1 also at its end. Only TCP can.
+int32_t TrySendFile(Stream* stream, int32_t file, int32_t length);
 // Lets the peer read to the end of what was written, and still answer. No write may be pending or
 // follow. False when the stream cannot: it is closed, broken, or of a kind without it.
 bool EndSending(Stream* stream);

@@ -140,6 +140,22 @@ void TCPSocketObjectAsio::Close() {
    }
 }
 
+size_t TCPSocketObjectAsio::TryWriteAhead(boost::asio::const_buffer buffer, error_code& error) {
+   const SharedHolder lock(_lock);
+   const size_t written = _stream.send(buffer, Platform::kMoreFollows, error);
+   TranslateTry(error);
+   return written;
+}
+
+size_t TCPSocketObjectAsio::TrySendFile(int32_t file, size_t length, error_code& error) {
+   const SharedHolder lock(_lock);
+   Platform::Errno failure;
+   const size_t sent = Platform::SendFile(_stream.native_handle(), file, length, failure);
+   error.assign(failure.value, boost::system::system_category());
+   TranslateTry(error);
+   return sent;
+}
+
 void TCPSocketObjectAsio::FetchBindingInfo(const std::type_info*& kind, Ref<BindingInfo>& local,
                                            Ref<BindingInfo>& peer) {
    const SharedHolder lock(_lock);

@@ -24,6 +24,8 @@ public:
    void SetReceiveBufferSize(int32_t size) override;
    void SetSendBufferSize(int32_t size) override;
    void AsyncConnect(WaitCompletion completion) override;
+   size_t TryWriteAhead(boost::asio::const_buffer buffer, error_code& error) override;
+   size_t TrySendFile(int32_t file, size_t length, error_code& error) override;
    // Both ends, as they were if the socket is closed.
    void FetchBindingInfo(const std::type_info*& kind, Ref<BindingInfo>& local,
                          Ref<BindingInfo>& peer) override;

@@ -130,6 +130,22 @@ TEST_F(DocumentHandlerTest, NeverSendsMoreThanItAnnounced) {
    }
 }
 
+TEST_F(DocumentHandlerTest, SlowClientsHoldNoWorker) {
+   std::string large;
+   for (int i = 0; large.size() < 10'000'000; ++i) {
+      large += std::to_string(i);
+   }
+   _root.Put("site/large", large);
+   std::vector<std::unique_ptr<Client>> clients;
+   for (int i = 0; i < 60; ++i) {
+      clients.push_back(std::make_unique<Client>(_port));
+      clients.back()->Send("GET /large HTTP/1.1\r\nConnection: close\r\n\r\n");
+   }
+   EXPECT_EQ("200 a", Get("/a.txt"));
+   clients[0]->ReadUntil("\r\n\r\n");
+   EXPECT_TRUE(clients[0]->ReadAll() == large);
+}
+
 TEST_F(DocumentHandlerTest, AFunctionMayAnswerAPath) {
    const auto answer = [](const char* text) {
       return [text](Request*, Response* response) {

@@ -2,6 +2,7 @@
 
 #include "tarvex/core/system_factory.h"
 #include "tarvex/http/client/user_agent.h"
+#include "tarvex/http/server/document_handler.h"
 #include "tarvex/http/server/http_svc.h"
 #include "tarvex/http/server/request_handler_mixin.h"
 #include "tarvex/ssl/ssl_context.h"
@@ -57,6 +58,9 @@ protected:
       MakeTlsContext(Path("server"))->CreateSSLServerSocket(socket.Get(), secured);
       CreateHttpSvc(secured.Get(), nullptr, {}, _service);
       _service->SetDefaultRequestHandler(MakeRef<EchoHandler>().Get());
+      Ref<RequestHandler> files;
+      CreateHTTPDocRequestHandler(_folder, {}, files);
+      _service->SetRequestHandler("/file", files.Get());
       _service->Start();
    }
    ~HttpsTest() override { _service->Stop(); }
@@ -78,9 +82,10 @@ protected:
    Ref<HttpSvc> _service;
 };
 
-std::string Send(UserAgent* agent, HttpMethod method, const std::string& body, bool expects) {
+std::string Send(UserAgent* agent, HttpMethod method, const std::string& body, bool expects,
+                 const char* path = "/") {
    Ref<ClientRequest> request;
-   CreateHttpRequest(method, "/", request);
+   CreateHttpRequest(method, path, request);
    if (expects) {
       request->SetField("Expect", "100-continue");
    }
@@ -118,6 +123,15 @@ TEST_F(HttpsTest, CarriesRequestsOfEveryKindOneAfterTheOther) {
    agent->GetBindingInfo(typeid(System::SSLBindingInfo), local, peer);
    ASSERT_TRUE(peer);
    EXPECT_TRUE(dynamic_cast<System::SSLBindingInfo&>(*peer).IsTrustedAndHostMatched());
+}
+
+TEST_F(HttpsTest, SendsAFileFromEndToEnd) {
+   std::string text;
+   for (int i = 0; text.size() < 200'000; ++i) {
+      text += std::to_string(i);
+   }
+   Put("file", text);
+   EXPECT_TRUE(Send(MakeAgent("a.test").Get(), HTTP_METHOD_GET, "", false, "/file") == text);
 }
 
 TEST_F(HttpsTest, SendsNothingToAServerWithAnotherName) {

@@ -7,9 +7,9 @@
 #include "tarvex/http/message/header_text.h"
 #include "tarvex/http/message/http_date.h"
 #include "tarvex/http/server/http_connection.h"
+#include "tarvex/http/server/send_file.h"
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/session/session.h"
-#include "tarvex/stream/stream_control.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex::Http {
@@ -304,11 +304,41 @@ void ResponseImpl::AsyncWrite(const char* data, int64_t length, const WriteCallb
    ContinueWrite();
 }
 
+void ResponseImpl::SendFile(Platform::FileDescriptor file) {
+   RequireWritable(0);
+   _file = std::move(file);
+   if (Send(GetNextBlock(), System::TryWriteAhead)) {
+      ContinueWrite();
+   }
+}
+
+// Each turn sends so much at most, then others have theirs.
+void ResponseImpl::ContinueFile() {
+   constexpr int64_t kMostInTurn = 2 << 20;
+   const int64_t length = _framing.GetDirectLength(kMostInTurn);
+   const int32_t sent =
+         length > 0 ? System::TrySendFile(_stream.Get(), _file.Get(), static_cast<int32_t>(length))
+                    : -1;
+   if (sent < 0) {
+      SendPieces(std::move(_file), this);  // goes on, or finds out what is wrong
+      return;
+   }
+   _framing.Skip(sent);
+   if (_framing.IsAnnouncedReached()) {
+      AutoComplete();
+      return;
+   }
+   // Until there is room.
+   _stream->AsyncWrite(nullptr, 0, [self = Ref<ResponseImpl>(this)](Stream*, Exception* exception) {
+      self->OnSent(exception, {});
+   });
+}
+
 // What does not go at once is written by the stream, and OnSent comes next.
-bool ResponseImpl::Send(std::string_view data) {
+bool ResponseImpl::Send(std::string_view data, WriteFunction write) {
    while (!data.empty()) {
       const auto length = static_cast<int32_t>(std::min(data.size(), kMostWritten));
-      const int32_t written = System::TryWrite(_stream.Get(), data.data(), length);
+      const int32_t written = write(_stream.Get(), data.data(), length);
       if (written > 0) {
          data.remove_prefix(static_cast<size_t>(written));
          continue;
@@ -344,6 +374,9 @@ void ResponseImpl::ContinueWrite() {
          }
       } else if (_framing.IsAnnouncedReached()) {
          AutoComplete();
+         return;
+      } else if (_file) {
+         ContinueFile();
          return;
       } else if (_left <= 0) {
          FinishWrite(nullptr);

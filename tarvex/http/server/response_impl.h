@@ -10,6 +10,8 @@
 #include "tarvex/http/server/request_impl.h"
 #include "tarvex/http/server/response.h"
 #include "tarvex/http/server/response_framing.h"
+#include "tarvex/platform/file.h"
+#include "tarvex/stream/stream_control.h"
 
 namespace Tarvex::Http {
 
@@ -47,6 +49,10 @@ public:
    void Write(const char* data, int32_t length) override;
    void Close() override;
 
+   // Sends the file from its position on as the body whose length was announced, and completes the
+   // response. Holds no thread while the client takes its time.
+   void SendFile(Platform::FileDescriptor file);
+
 protected:
    ~ResponseImpl() override;
 
@@ -70,11 +76,14 @@ private:
    // With the head in front of the first.
    std::string_view GetNextBlock();
    void WriteBlock();
+   using WriteFunction = int32_t (*)(System::Stream*, const char*, int32_t);
+
    // Writes without waiting. True when all is gone; else the rest follows, and then ContinueWrite
    // or a failure.
-   bool Send(std::string_view data);
+   bool Send(std::string_view data, WriteFunction write = System::TryWrite);
    void OnSent(Exception* exception, std::string_view rest);
    void ContinueWrite();
+   void ContinueFile();
    // Of the caller's data.
    std::string_view TakeData(int64_t length);
    void FinishWrite(Exception* exception);
@@ -91,6 +100,7 @@ private:
    Ref<Session> _session;
    std::atomic<State> _state{State::kPending};
    bool _isAuthenticated = false;
+   Platform::FileDescriptor _file;  // while the body comes from there
    // Of the asynchronous write under way.
    WriteCallback _callback;
    const char* _data = nullptr;

@@ -1,61 +1,41 @@
 #include "tarvex/http/server/send_file.h"
 
-#include <algorithm>
 #include <memory>
 
 #include "tarvex/core/logger.h"
-#include "tarvex/http/server/server_settings.h"
-#include "tarvex/platform/file.h"
+#include "tarvex/http/server/response_impl.h"
 
 namespace Tarvex::Http {
 
 namespace {
 
 // Each client that takes its time holds one.
-constexpr uint64_t kPieceSize = 65'536;
+constexpr size_t kPieceSize = 65'536;
+
+size_t ReadPiece(const Platform::FileDescriptor& file, char* piece, size_t size) {
+   size_t length = 0;
+   if (!Platform::ReadFile(file.Get(), piece, size, length)) {
+      throw SystemException();
+   }
+   return length;
+}
 
 class FileSender : public ObjectImpl {
 public:
-   FileSender(Platform::FileDescriptor file, uint64_t size, Response* response)
-         : _file(std::move(file)),
-           _left(size),
-           _response(response),
-           _piece(std::make_unique_for_overwrite<char[]>(std::min(size, kPieceSize))) {}
+   FileSender(Platform::FileDescriptor file, Response* response)
+         : _file(std::move(file)), _response(response) {}
 
    void SendNext() {
-      const size_t length = ReadPiece();
-      if (length == 0) {
-         _response->Complete();
-         return;
-      }
-      const Ref<FileSender> self(this);
-      _response->AsyncWrite(
-            _piece.get(), static_cast<int64_t>(length),
-            [self](Response*, Exception* exception) { self->OnWritten(exception); });
-   }
-
-   // What fits into one block goes without waiting.
-   void SendAtOnce() {
-      _response->Write(_piece.get(), static_cast<int32_t>(ReadPiece()));
-      _response->Complete();
-   }
-
-private:
-   size_t ReadPiece() {
-      size_t length = 0;
-      if (!Platform::ReadFile(_file.Get(), _piece.get(), std::min(_left, kPieceSize), length)) {
-         throw SystemException();
-      }
-      _left -= length;
-      return length;
-   }
-
-   void OnWritten(Exception* exception) {
-      if (exception || _left == 0) {
-         return;  // the client has gone, or has all
-      }
       try {
-         SendNext();
+         const size_t length = ReadPiece(_file, _piece.get(), kPieceSize);
+         if (length == 0) {
+            _response->Complete();
+            return;
+         }
+         _response->AsyncWrite(_piece.get(), static_cast<int64_t>(length),
+                               [self = Ref<FileSender>(this)](Response*, Exception* exception) {
+                                  self->OnWritten(exception);
+                               });
       } catch (const std::exception& fault) {
          Service::LogDefault(Service::Logger::kError, "Cannot send the rest of a file: %1",
                              fault.what());
@@ -63,13 +43,23 @@ private:
       }
    }
 
+private:
+   void OnWritten(Exception* exception) {
+      if (!exception && !_response->IsResponseComplete()) {
+         SendNext();
+      }
+   }
+
    const Platform::FileDescriptor _file;
-   uint64_t _left;
    const Ref<Response> _response;
-   const std::unique_ptr<char[]> _piece;
+   const std::unique_ptr<char[]> _piece = std::make_unique_for_overwrite<char[]>(kPieceSize);
 };
 
 }  // namespace
+
+void SendPieces(Platform::FileDescriptor file, Response* response) {
+   MakeRef<FileSender>(std::move(file), response)->SendNext();
+}
 
 void SendFile(const std::string& path, Response* response) {
    // What a web server shows is nobody's to lock.
@@ -80,15 +70,16 @@ void SendFile(const std::string& path, Response* response) {
       throw SystemException();
    }
    response->SetContentLength(static_cast<int64_t>(status.size));
-   if (status.size == 0) {
-      response->Complete();
-      return;
-   }
-   const auto sender = MakeRef<FileSender>(std::move(file), status.size, response);
    if (status.size <= GetBufferSize() - kBufferReserve) {
-      sender->SendAtOnce();
+      // In one write with the head.
+      std::string text(status.size, '\0');
+      text.resize(ReadPiece(file, text.data(), text.size()));
+      response->Write(text.data(), static_cast<int32_t>(text.size()));
+      response->Complete();
+   } else if (auto* const own = dynamic_cast<ResponseImpl*>(response)) {
+      own->SendFile(std::move(file));
    } else {
-      sender->SendNext();
+      SendPieces(std::move(file), response);
    }
 }
 
