@@ -409,7 +409,8 @@ void ResponseImpl::SendLastBlock() {
    _framing.End();
    const std::string_view block = GetNextBlock();
    _state = State::kLastBlockSent;
-   if (Send(block)) {
+   // The end of the connection follows at once, and can share the packet.
+   if (Send(block, _framing.CanGoOn() ? System::TryWrite : System::TryWriteAhead)) {
       ContinueWrite();
    }
 }
