@@ -48,6 +48,7 @@ enum OpenFlags : uint32_t {
    // other end of a pipe: for places where somebody else may have left something.
    kOpenRegular = 0x80,
    kOpenUnshared = 0x100,  // neither denies others nor is denied; saves the check
+   kOpenAnything = 0x200,  // also a directory: the caller looks at its status himself
 };
 
 enum class OpenAction {

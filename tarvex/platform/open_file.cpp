@@ -132,7 +132,8 @@ FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction acti
       return {};
    }
    const bool isMine = action == OpenAction::kCreateNew && (flags & kOpenUnshared);
-   return isMine || Settle(file.Get(), flags, action) ? std::move(file) : FileDescriptor();
+   return isMine || (flags & kOpenAnything) || Settle(file.Get(), flags, action) ? std::move(file)
+                                                                                 : FileDescriptor();
 }
 
 }  // namespace Tarvex::Platform
