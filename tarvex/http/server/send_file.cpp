@@ -1,9 +1,11 @@
 #include "tarvex/http/server/send_file.h"
 
 #include <memory>
+#include <vector>
 
 #include "tarvex/core/logger.h"
 #include "tarvex/http/server/response_impl.h"
+#include "tarvex/platform/mutex.h"
 
 namespace Tarvex::Http {
 
@@ -11,6 +13,41 @@ namespace {
 
 // Each client that takes its time holds one.
 constexpr size_t kPieceSize = 65'536;
+
+using Piece = std::unique_ptr<char[]>;
+
+// Those that are free. Memory of this size would go back to the system with each file, and come
+// again page by page.
+class SparePieces {
+public:
+   Piece Take() {
+      {
+         const Platform::MutexLock lock(_mutex);
+         if (!_pieces.empty()) {
+            Piece piece = std::move(_pieces.back());
+            _pieces.pop_back();
+            return piece;
+         }
+      }
+      return std::make_unique_for_overwrite<char[]>(kPieceSize);
+   }
+   void Add(Piece piece) {
+      constexpr size_t kMost = 64;
+      const Platform::MutexLock lock(_mutex);
+      if (_pieces.size() < kMost) {
+         _pieces.push_back(std::move(piece));
+      }
+   }
+
+private:
+   Platform::Mutex _mutex;
+   std::vector<Piece> _pieces TARVEX_GUARDED_BY(_mutex);
+};
+
+SparePieces& GetSparePieces() {
+   static auto& pieces = *new SparePieces;
+   return pieces;
+}
 
 size_t ReadPiece(const Platform::FileDescriptor& file, char* piece, size_t size) {
    size_t length = 0;
@@ -23,7 +60,7 @@ size_t ReadPiece(const Platform::FileDescriptor& file, char* piece, size_t size)
 class FileSender : public ObjectImpl {
 public:
    FileSender(Platform::FileDescriptor file, Response* response)
-         : _file(std::move(file)), _response(response) {}
+         : _file(std::move(file)), _response(response), _piece(GetSparePieces().Take()) {}
 
    void SendNext() {
       try {
@@ -43,6 +80,9 @@ public:
       }
    }
 
+protected:
+   ~FileSender() override { GetSparePieces().Add(std::move(_piece)); }
+
 private:
    void OnWritten(Exception* exception) {
       if (!exception && !_response->IsResponseComplete()) {
@@ -52,7 +92,7 @@ private:
 
    const Platform::FileDescriptor _file;
    const Ref<Response> _response;
-   const std::unique_ptr<char[]> _piece = std::make_unique_for_overwrite<char[]>(kPieceSize);
+   Piece _piece;
 };
 
 }  // namespace
