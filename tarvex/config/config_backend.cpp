@@ -102,9 +102,8 @@ void FileConfigBackend::OpenTemporaryFile() {
    };
    Platform::FileStatus opened, named;
    do {
-      _temporary = Platform::OpenFile(
-            _temporaryPath, Platform::kOpenWrite | Platform::kOpenRegular | Platform::kOpenUnshared,
-            Platform::OpenAction::kOpenOrCreate, replaces ? 0600 : 0666);
+      _temporary = Platform::OpenFile(_temporaryPath, Platform::kOpenWrite | Platform::kOpenRegular,
+                                      Platform::OpenAction::kOpenOrCreate, replaces ? 0600 : 0666);
       check(bool(_temporary));
       // Some file systems have no locks.
       check(Platform::LockOpenFile(_temporary.Get(), true, false) ||

@@ -59,9 +59,9 @@ bool IsCompressed(const std::string& path) {
 Platform::FileDescriptor LockOldFile(const std::string& path) {
    using namespace Platform;
    // Network file systems lock only what is open for writing.
-   FileDescriptor file = OpenFile(path, kOpenRead | kOpenWrite | kOpenUnshared, OpenAction::kOpen);
+   FileDescriptor file = OpenFile(path, kOpenRead | kOpenWrite, OpenAction::kOpen);
    if (!file) {
-      file = OpenFile(path, kOpenRead | kOpenUnshared, OpenAction::kOpen);
+      file = OpenFile(path, kOpenRead, OpenAction::kOpen);
    }
    return file && TryLock(file.Get()) ? std::move(file) : FileDescriptor();
 }

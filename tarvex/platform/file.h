@@ -41,13 +41,16 @@ enum OpenFlags : uint32_t {
    kOpenWriteThrough = 0x8,  // a write returns when the data has reached the disk
    kOpenSequential = 0x10,
    // Others may not read (write) while this is open, and opening fails with 32 while others do.
-   // Holds between those who open regular files with OpenFile, in any process.
+   // Holds between those who open regular files with kOpenShared or one of these, in any process.
    kOpenDenyRead = 0x20,
    kOpenDenyWrite = 0x40,
    // Fails with all but a regular file, also with a symbolic link to one, and never waits for the
    // other end of a pipe: for places where somebody else may have left something.
    kOpenRegular = 0x80,
-   kOpenUnshared = 0x100,  // neither denies others nor is denied; saves the check
+   // For the files of hosts: heeds what others deny, and is seen by who wants to deny. It takes
+   // locks far behind the data, so while the file is open, another program's exclusive lock on the
+   // whole of it fails. Such a lock denies nothing here, but while it is held nobody can deny.
+   kOpenShared = 0x100,
    kOpenAnything = 0x200,  // also a directory: the caller looks at its status himself
 };
 

@@ -63,15 +63,47 @@ TEST(File, OpenersAreHeldOffByWhatOthersDeny) {
    for (const Case& c : cases) {
       SCOPED_TRACE(testing::Message() << c.first << " then " << c.second);
       Put(folder / "f", "kept");
-      FileDescriptor first = OpenFile(folder / "f", c.first, OpenAction::kOpen);
+      FileDescriptor first = OpenFile(folder / "f", c.first | kOpenShared, OpenAction::kOpen);
       ASSERT_TRUE(first);
       SetLastError(0);
       auto action = c.allowed ? OpenAction::kOpen : OpenAction::kCreateOrTruncate;
-      EXPECT_EQ(bool(OpenFile(folder / "f", c.second, action)), c.allowed);
+      EXPECT_EQ(bool(OpenFile(folder / "f", c.second | kOpenShared, action)), c.allowed);
       EXPECT_EQ(GetLastError(), c.allowed ? 0 : 32);
       first.Close();
       EXPECT_EQ(Get(folder / "f"), "kept");
    }
+}
+
+// Some programs lock a file as a whole, far beyond its end. That is no denial, and hides none.
+TEST(File, OtherProgramsLocksDenyNothing) {
+   TemporaryFolder folder;
+   Put(folder / "f", "");
+   const FileDescriptor other = OpenFile(folder / "f", kOpenRead | kOpenWrite, OpenAction::kOpen);
+   const auto lock = [&](short type) {
+      struct flock whole {};
+      whole.l_type = type;
+      return fcntl(other.Get(), F_OFD_SETLK, &whole) == 0;
+   };
+   const auto open = [&](uint32_t flags) {
+      return OpenFile(folder / "f", flags | kOpenShared, OpenAction::kOpen);
+   };
+   ASSERT_TRUE(lock(F_RDLCK));
+   {
+      const FileDescriptor reader = open(kOpenRead | kOpenDenyWrite);
+      EXPECT_TRUE(reader);
+      EXPECT_TRUE(open(kOpenRead | kOpenDenyWrite));
+      EXPECT_FALSE(open(kOpenWrite));
+      EXPECT_FALSE(open(kOpenRead | kOpenDenyRead));
+   }
+   EXPECT_TRUE(open(kOpenWrite));
+   ASSERT_TRUE(lock(F_WRLCK));
+   EXPECT_TRUE(open(kOpenRead | kOpenWrite));
+   EXPECT_FALSE(open(kOpenRead | kOpenDenyWrite));
+   EXPECT_EQ(GetLastError(), 32);
+
+   ASSERT_TRUE(lock(F_UNLCK));
+   const FileDescriptor own = OpenFile(folder / "f", kOpenRead | kOpenWrite, OpenAction::kOpen);
+   EXPECT_TRUE(lock(F_WRLCK)) << "what the library opens for itself keeps others out";
 }
 
 TEST(File, ReplacingKeepsTheOldFileOnFailure) {

@@ -3,9 +3,12 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <iterator>
+#include <fstream>
 #include <random>
+#include <sstream>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file_internal.h"
@@ -17,34 +20,77 @@ namespace {
 
 // Marks by which openers see what the others do and deny: locks on the open file itself, far past
 // any data, in a region for each kind. Each opener locks one byte of its own choice, because the
-// kernel refuses shared locks on files open only for writing and exclusive ones on those open only
-// for reading. All mark first and look afterwards, so of two who meet at least one sees the other.
+// kernel refuses shared locks on files open only for writing. All mark first and look afterwards,
+// so of two who meet at least one sees the other.
 enum ShareRegion : int64_t { kReads, kWrites, kDeniesRead, kDeniesWrite };
 
 constexpr off_t kShareRegionSize = off_t{1} << 32;
 
-struct flock ShareLock(short type, ShareRegion region, off_t offset, off_t length) {
+off_t ShareStart(ShareRegion region) {
+   return (off_t{1} << 62) + region * kShareRegionSize;
+}
+
+struct flock ShareLock(short type, off_t start, off_t length) {
    struct flock lock {};
    lock.l_type = type;
    lock.l_whence = SEEK_SET;
-   lock.l_start = (off_t{1} << 62) + region * kShareRegionSize + offset;
+   lock.l_start = start;
    lock.l_len = length;
    return lock;
 }
 
-void MarkShare(int descriptor, bool writable, ShareRegion region) {
+// False while another program has locked the whole file in a way that leaves no room for a mark.
+bool MarkShare(int descriptor, short type, ShareRegion region) {
    static thread_local std::minstd_rand random{std::random_device{}()};
    for (int attempt = 0; attempt < 8; ++attempt) {
-      auto lock = ShareLock(writable ? F_WRLCK : F_RDLCK, region, random() % kShareRegionSize, 1);
+      auto lock = ShareLock(type, ShareStart(region) + random() % kShareRegionSize, 1);
       if (fcntl(descriptor, F_OFD_SETLK, &lock) == 0 || errno != EAGAIN) {
-         return;  // a file system without locks has no sharing conflicts either
+         return true;  // a file system without locks has no sharing conflicts either
       }
    }
+   return false;
+}
+
+// The lines of a list of locks, without their numbers: "OFDLCK ADVISORY READ -1 08:01:77 5 5".
+std::vector<std::string> ListLocks(const std::string& path) {
+   std::vector<std::string> locks;
+   std::ifstream list(path);
+   for (std::string line; std::getline(list, line);) {
+      const size_t at = line.find("OFDLCK");
+      if (at != line.npos) {
+         locks.push_back(line.substr(at));
+      }
+   }
+   return locks;
+}
+
+// The same question for a file that another program has locked as a whole: that lock hides ours
+// from the one below.
+bool IsShareListed(int descriptor, ShareRegion region) {
+   struct stat status;
+   if (fstat(descriptor, &status) != 0) {
+      return false;
+   }
+   const auto own = ListLocks("/proc/self/fdinfo/" + std::to_string(descriptor));
+   // The device stands there, too, but on some file systems not as the one that we know.
+   const std::string inode = ':' + std::to_string(status.st_ino);
+   return std::ranges::any_of(ListLocks("/proc/locks"), [&](const std::string& lock) {
+      std::istringstream words(lock);
+      std::string skipped, file;
+      off_t start = 0;
+      return words >> skipped >> skipped >> skipped >> skipped >> file >> start &&
+             file.ends_with(inode) && start >= ShareStart(region) &&
+             start < ShareStart(region) + kShareRegionSize && std::ranges::count(own, lock) == 0;
+   });
 }
 
 bool IsShareMarked(int descriptor, ShareRegion region) {
-   auto lock = ShareLock(F_WRLCK, region, 0, kShareRegionSize);
-   return fcntl(descriptor, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+   auto lock = ShareLock(F_WRLCK, ShareStart(region), kShareRegionSize);
+   if (fcntl(descriptor, F_OFD_GETLK, &lock) != 0 || lock.l_type == F_UNLCK) {
+      return false;
+   }
+   // What begins before the region is no mark.
+   return lock.l_start >= ShareStart(region) || IsShareListed(descriptor, region);
 }
 
 bool Share(int descriptor, uint32_t flags) {
@@ -57,22 +103,27 @@ bool Share(int descriptor, uint32_t flags) {
                               {kOpenWrite, kWrites, kDeniesWrite},
                               {kOpenDenyRead, kDeniesRead, kReads},
                               {kOpenDenyWrite, kDeniesWrite, kWrites}};
+   constexpr uint32_t kDenies = kOpenDenyRead | kOpenDenyWrite;
+   const short type = (fcntl(descriptor, F_GETFL) & O_ACCMODE) == O_WRONLY ? F_WRLCK : F_RDLCK;
    const auto isFree = [&] {
-      return std::none_of(std::begin(kRules), std::end(kRules), [&](const Rule& rule) {
+      return std::ranges::none_of(kRules, [&](const Rule& rule) {
          return (flags & rule.flag) && IsShareMarked(descriptor, rule.conflict);
       });
    };
    // Whoever tries to keep others out again and again must not disturb them meanwhile.
-   if ((flags & (kOpenDenyRead | kOpenDenyWrite)) && !isFree()) {
+   if ((flags & kDenies) && !isFree()) {
       return false;
    }
    for (const Rule& rule : kRules) {
-      if (flags & rule.flag) {
-         MarkShare(descriptor, flags & kOpenWrite, rule.mark);
+      // Who cannot say what he denies must not believe that he does.
+      if ((flags & rule.flag) && !MarkShare(descriptor, type, rule.mark) && (flags & kDenies)) {
+         return false;
       }
    }
    return isFree();
 }
+
+constexpr uint32_t kTakesPart = kOpenShared | kOpenDenyRead | kOpenDenyWrite;
 
 bool Empties(OpenAction action) {
    return action == OpenAction::kTruncate || action == OpenAction::kCreateOrTruncate;
@@ -109,7 +160,7 @@ bool Settle(int descriptor, uint32_t flags, OpenAction action) {
    }
    // Emptying a file is writing, whatever comes after.
    const uint32_t uses = flags | (Empties(action) ? uint32_t{kOpenWrite} : 0);
-   if (!(flags & kOpenUnshared) && !Share(descriptor, uses)) {
+   if ((flags & kTakesPart) && !Share(descriptor, uses)) {
       return Fail(kErrorSharingViolation);
    }
    if (flags & kOpenSequential) {
@@ -131,7 +182,7 @@ FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction acti
       FailForPath(native);
       return {};
    }
-   const bool isMine = action == OpenAction::kCreateNew && (flags & kOpenUnshared);
+   const bool isMine = action == OpenAction::kCreateNew && !(flags & kTakesPart);
    return isMine || (flags & kOpenAnything) || Settle(file.Get(), flags, action) ? std::move(file)
                                                                                  : FileDescriptor();
 }

@@ -22,7 +22,7 @@ namespace {
 std::string ReadSmallFile(const std::string& path) {
    char buffer[1024];
    size_t done = 0;
-   FileDescriptor file = OpenFile(path, kOpenRead | kOpenUnshared, OpenAction::kOpen);
+   FileDescriptor file = OpenFile(path, kOpenRead, OpenAction::kOpen);
    return file && ReadFile(file.Get(), buffer, sizeof buffer, done) ? std::string(buffer, done)
                                                                     : "";
 }

@@ -30,7 +30,8 @@ Platform::FileDescriptor OpenForReading(const std::string& path) {
 }
 
 Platform::FileDescriptor OpenForWriting(const std::string& path, uint32_t mode, bool append) {
-   const uint32_t flags = Platform::kOpenWrite | (append ? Platform::kOpenAppend : 0u);
+   const uint32_t flags =
+         Platform::kOpenShared | Platform::kOpenWrite | (append ? Platform::kOpenAppend : 0u);
    Platform::FileDescriptor file = Platform::OpenFile(
          path, flags,
          append ? Platform::OpenAction::kOpenOrCreate : Platform::OpenAction::kCreateOrTruncate,

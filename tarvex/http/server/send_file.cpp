@@ -104,8 +104,7 @@ void SendPieces(Platform::FileDescriptor file, Response* response) {
 void SendFile(const std::string& path, Response* response) {
    // What a web server shows is nobody's to lock.
    Platform::FileDescriptor file = Platform::OpenFile(
-         path, Platform::kOpenRead | Platform::kOpenUnshared | Platform::kOpenAnything,
-         Platform::OpenAction::kOpen);
+         path, Platform::kOpenRead | Platform::kOpenAnything, Platform::OpenAction::kOpen);
    Platform::FileStatus status;
    if (!file || !Platform::GetFileStatus(file.Get(), status)) {
       throw SystemException();

@@ -37,7 +37,7 @@ uint32_t PlatformFlags(uint32_t flags) {
          {FILEIO_FLAG_DENY_WRITE, kOpenDenyWrite},
          {FILEIO_FLAG_REGULAR, kOpenRegular},
    };
-   uint32_t result = 0;
+   uint32_t result = kOpenShared;
    for (const Pair& pair : kPairs) {
       result |= flags & pair.from ? pair.to : 0;
    }

@@ -199,7 +199,7 @@ bool WriteMember(Request& request, const std::string& path) {
    }
    text.resize(kFileLockMemberSize);
    const bool created = CreateForOwner(request, [&] {
-      constexpr uint32_t kFlags = kOpenRead | kOpenWrite | kOpenUnshared;
+      constexpr uint32_t kFlags = kOpenRead | kOpenWrite;
       request.alive = OpenFile(path, kFlags, OpenAction::kCreateNew);
       return static_cast<bool>(request.alive);
    });
@@ -243,8 +243,7 @@ int RemoveProblematicMember(const std::string& path, std::string_view text) {
 int FileLockMemberValues(const std::string& path, FileLockValues& values) {
    char buffer[kFileLockMemberSize + 1];
    size_t length = 0;
-   FileDescriptor file =
-         OpenFile(path, kOpenRead | kOpenRegular | kOpenUnshared, OpenAction::kOpen);
+   FileDescriptor file = OpenFile(path, kOpenRead | kOpenRegular, OpenAction::kOpen);
    if (!file) {
       return WasMissing() ? int{kFileErrnoNotFound} : Report(__func__, "open failure on", path);
    }

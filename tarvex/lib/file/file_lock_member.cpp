@@ -59,7 +59,7 @@ const std::string& FileLockOldMachineID() {
 // system has no such locks.
 std::optional<bool> IsMemberFileLocked(const std::string& path) {
    // Some network file systems want the right to write for this test.
-   constexpr uint32_t kFlags = kOpenRead | kOpenRegular | kOpenUnshared;
+   constexpr uint32_t kFlags = kOpenRead | kOpenRegular;
    FileDescriptor member = OpenFile(path, kFlags | kOpenWrite, OpenAction::kOpen);
    if (!member) {
       member = OpenFile(path, kFlags, OpenAction::kOpen);

@@ -50,7 +50,7 @@ bool CheckArguments(uint32_t shareMode, uint32_t disposition, uint32_t flags) {
 FileDescriptor OpenDirectly(const char* path, uint32_t access, uint32_t flags) {
    constexpr uint32_t kReads = 0x80000000 | 0x10000000 | 0x1;         // generic, all, data
    constexpr uint32_t kWrites = 0x40000000 | 0x10000000 | 0x2 | 0x4;  // and appending
-   uint32_t wanted = access & kWrites ? uint32_t{kOpenWrite} : uint32_t{kOpenRead};
+   uint32_t wanted = kOpenShared | (access & kWrites ? kOpenWrite : kOpenRead);
    if (access & kReads) {
       wanted |= kOpenRead;
    }
