@@ -31,14 +31,13 @@ BasicFileOpsJournal::BasicFileOpsJournal(const std::string& id, const std::strin
                                          uint32_t callerDataSize)
       : _id(id), _directory(directory), _logger(logger), _nextNumber(0) {
    const std::string path = ComputeFilepath();
-   const auto writer = MakeRef<JrnlFilePersistenceProvider>(path, logger, true);
+   const JrnlHeader header(id, JrnlHeader::kVersion, JrnlHeader::kTag, callerId, callerData,
+                           callerDataSize);
+   const auto record = MakeRef<JournalRecordWriter>(header.GetSize());
+   header.Serialize(record.Get());
+   const auto writer = MakeRef<JrnlFilePersistenceProvider>(path, logger, record->Finish());
    try {
-      const JrnlHeader header(id, JrnlHeader::kVersion, JrnlHeader::kTag, callerId, callerData,
-                              callerDataSize);
-      const auto record = MakeRef<JournalRecordWriter>(header.GetSize());
-      header.Serialize(record.Get());
-      writer->WriteRecord(record->Finish());
-      _reader = MakeRef<JrnlFilePersistenceProvider>(path, logger, false);
+      _reader = MakeRef<JrnlFilePersistenceProvider>(path, logger);
    } catch (...) {
       writer->DeleteJournal();
       throw;
@@ -50,8 +49,8 @@ BasicFileOpsJournal::BasicFileOpsJournal(const std::string& id, const std::strin
                                          Logger* logger)
       : _id(id), _directory(directory), _logger(logger) {
    const std::string path = ComputeFilepath();
-   _writer = MakeRef<JrnlFilePersistenceProvider>(path, logger, false);
-   _reader = MakeRef<JrnlFilePersistenceProvider>(path, logger, false);
+   _writer = MakeRef<JrnlFilePersistenceProvider>(path, logger);
+   _reader = MakeRef<JrnlFilePersistenceProvider>(path, logger);
    const Platform::MutexLock lock(_mutex);
    const JrnlHeader header(ReadHeaderRecord());
    if (!header.IsValid(JrnlHeader::kVersion, JrnlHeader::kTag)) {

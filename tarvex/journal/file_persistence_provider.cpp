@@ -5,8 +5,10 @@
 
 #include "tarvex/lib/file/file.h"
 #include "tarvex/lib/log/error_text.h"
+#include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/path.h"
+#include "tarvex/platform/unnamed_file.h"
 
 namespace Tarvex::Service {
 
@@ -31,18 +33,19 @@ void JrnlFilePersistenceProvider::OpenFile::Close() {
    }
 }
 
-JrnlFilePersistenceProvider::JrnlFilePersistenceProvider(const std::string& path, Logger* logger,
-                                                         bool create)
+JrnlFilePersistenceProvider::JrnlFilePersistenceProvider(const std::string& path, Logger* logger)
       : _path(path), _logger(logger ? logger : GetDefaultLoggerSafe()) {
-   if (create) {
-      Create();
-      return;
-   }
    OpenFile file;
    Open(file, "read", FILEIO_FLAG_READ, FILEIO_ACTION_OPEN);
    if (!HasMagic(file)) {
       throw JrnlException("Not a journal file: " + path);
    }
+}
+
+JrnlFilePersistenceProvider::JrnlFilePersistenceProvider(const std::string& path, Logger* logger,
+                                                         const std::string& first)
+      : _path(path), _logger(logger ? logger : GetDefaultLoggerSafe()) {
+   Create(first);
 }
 
 void JrnlFilePersistenceProvider::Open(OpenFile& file, const char* mode, uint32_t flags,
@@ -75,17 +78,35 @@ bool JrnlFilePersistenceProvider::HasMagic(OpenFile& file) {
    return std::string_view(magic, sizeof magic) == kMagic;
 }
 
-void JrnlFilePersistenceProvider::Create() {
+void JrnlFilePersistenceProvider::Create(const std::string& first) {
    LogTo(ioLogger, Logger::kVerbose, "Create %1", _path);
+   const std::string folder(Platform::ParentPath(_path));
    OpenFile file;
-   Open(file, "write", FILEIO_FLAG_WRITE, FILEIO_ACTION_CREATE_NEW);
+   // Where the file system has no files without a name, a process that is killed now leaves a
+   // piece.
+   Platform::FileDescriptor unnamed = Platform::CreateUnnamedFile(folder, 0666);
+   const bool isUnnamed = static_cast<bool>(unnamed);
+   if (isUnnamed) {
+      file.Get()->handle = unnamed.Release();
+   } else {
+      Open(file, "write", FILEIO_FLAG_WRITE, FILEIO_ACTION_CREATE_NEW);
+   }
    std::string fault;
-   if (Write(file, std::string(kMagic), fault)) {
-      if (Platform::SyncDirectory(std::string(Platform::ParentPath(_path)))) {
+   if (Write(file, std::string(kMagic) + first, fault)) {
+      if (isUnnamed && !Platform::NameFile(static_cast<int>(file.Get()->handle), _path, false)) {
+         const std::string message = "Failed to create \"" + _path + "\": " + Err_LastErrorString();
+         if (Platform::GetLastError() == Platform::kErrorFileExists) {
+            throw JrnlFileExistsException(message);
+         }
+         throw JrnlIOException(message);
+      }
+      if (Platform::SyncDirectory(folder)) {
          _isEndKnown = true;
          return;
       }
       fault = Err_LastErrorString();
+   } else if (isUnnamed) {
+      throw JrnlException("Failed to write header to \"" + _path + ": " + fault);
    }
    file.Close();
    if (File_UnlinkIfPresent(_path.c_str()) != 0) {
@@ -127,42 +148,66 @@ bool JrnlFilePersistenceProvider::Read(OpenFile& file, void* buffer, size_t leng
    return false;
 }
 
-int64_t JrnlFilePersistenceProvider::SkipZeros(OpenFile& file, int64_t from, int64_t size) {
+int64_t JrnlFilePersistenceProvider::FindZeros(OpenFile& file, int64_t size) {
    char buffer[4096];
    bool eof = false;
-   FileIO_Seek(file.Get(), from, 0);
-   while (from < size) {
-      const auto length = std::min<int64_t>(sizeof buffer, size - from);
-      if (!Read(file, buffer, static_cast<size_t>(length), eof)) {
+   if (size == _zerosOf) {
+      return _zeros;
+   }
+   int64_t zeros = size;
+   while (zeros > 0) {
+      const auto length = std::min<int64_t>(sizeof buffer, zeros);
+      if (FileIO_Seek(file.Get(), zeros - length, 0) < 0 ||
+          !Read(file, buffer, static_cast<size_t>(length), eof)) {
          return -1;
       }
-      const int64_t zeros =
-            std::find_if(buffer, buffer + length, [](char byte) { return byte != 0; }) - buffer;
-      from += zeros;
-      if (zeros < length) {
+      const size_t last = std::string_view(buffer, length).find_last_not_of('\0');
+      if (last != std::string_view::npos) {
+         zeros += static_cast<int64_t>(last) + 1 - length;
          break;
       }
+      zeros -= length;
    }
-   return from;
+   _zerosOf = size;
+   _zeros = zeros;
+   return zeros;
+}
+
+std::optional<bool> JrnlFilePersistenceProvider::IsTorn(OpenFile& file, int64_t start,
+                                                        uint32_t length, int64_t size) {
+   // Disks take whole blocks; what they had not taken when the power went is zeros.
+   constexpr int64_t kBlock = 512;
+   constexpr int64_t kMostZeros = 9;  // with which a whole record ends
+   const int64_t end = start + 4 + length;
+   if (length > 0 && end != size) {
+      return end > size;
+   }
+   const int64_t zeros = FindZeros(file, size);
+   if (zeros < 0 || FileIO_Seek(file.Get(), start + 4, 0) < 0) {
+      return std::nullopt;
+   }
+   const int64_t missing = (zeros + kBlock - 1) / kBlock * kBlock;
+   return length == 0 ? zeros <= start : size - missing > kMostZeros;
 }
 
 int64_t JrnlFilePersistenceProvider::FindEnd(OpenFile& file) {
    const int64_t size = FileIO_GetSize(file.Get());
    int64_t end = kDataStart;
+   _zerosOf = -1;
    while (size - end >= 4) {
       uint32_t length = 0;
       bool eof = false;
       if (FileIO_Seek(file.Get(), end, 0) < 0 || !Read(file, &length, sizeof length, eof)) {
          return -1;
       }
-      const int64_t zerosEnd = length == 0 ? SkipZeros(file, end, size) : end;
-      if (zerosEnd < 0) {
+      const std::optional<bool> isTorn = IsTorn(file, end, length, size);
+      if (!isTorn) {
          return -1;
       }
-      if (length > size - end - 4 || zerosEnd == size) {
+      if (*isTorn) {
          break;
       }
-      end += length == 0 ? (zerosEnd - end) / 4 * 4 : 4 + static_cast<int64_t>(length);
+      end += 4 + static_cast<int64_t>(length);
    }
    return size < end ? -1 : end;
 }
@@ -170,7 +215,8 @@ int64_t JrnlFilePersistenceProvider::FindEnd(OpenFile& file) {
 void JrnlFilePersistenceProvider::WriteRecord(const std::string& record) {
    Close();
    OpenFile file;
-   Open(file, "write", FILEIO_FLAG_READ | FILEIO_FLAG_WRITE, FILEIO_ACTION_OPEN);
+   Open(file, "write", FILEIO_FLAG_READ | FILEIO_FLAG_WRITE | FILEIO_FLAG_DENY_WRITE,
+        FILEIO_ACTION_OPEN);
    const int64_t size = FileIO_GetSize(file.Get());
    const int64_t end = _cutTo >= 0 ? _cutTo : _isEndKnown ? size : FindEnd(file);
    if (end < kDataStart) {
@@ -201,16 +247,10 @@ bool JrnlFilePersistenceProvider::ReadRecord(std::string& payload, bool& eof) {
    if (!Read(_reader, &length, sizeof length, eof)) {
       return false;
    }
-   const int64_t size = FileIO_GetSize(_reader.Get());
-   const int64_t start = _position + 4;
-   if (length == 0 && start > _zerosEnd) {
-      _zerosEnd = SkipZeros(_reader, _position, size);
-      if (_zerosEnd < 0 || FileIO_Seek(_reader.Get(), start, 0) != start) {
-         return false;
-      }
-   }
-   if (length > size - start || _zerosEnd == size) {
-      eof = true;
+   const std::optional<bool> isTorn =
+         IsTorn(_reader, _position, length, FileIO_GetSize(_reader.Get()));
+   if (!isTorn || *isTorn) {
+      eof = isTorn.has_value();
       return false;
    }
    payload.resize(length);
@@ -220,7 +260,7 @@ bool JrnlFilePersistenceProvider::ReadRecord(std::string& payload, bool& eof) {
          return false;
       }
    }
-   _position = start + length;
+   _position += 4 + static_cast<int64_t>(length);
    return true;
 }
 
@@ -229,7 +269,7 @@ void JrnlFilePersistenceProvider::RewindToStart() {
       Open(_reader, "read", FILEIO_FLAG_READ, FILEIO_ACTION_OPEN);
    }
    _position = kDataStart;
-   _zerosEnd = 0;
+   _zerosOf = -1;
    if (FileIO_Seek(_reader.Get(), kDataStart, 0) != kDataStart) {
       LogTo(_logger.Get(), Logger::kInfo, "Failed to rewind file %1: %2.", _path,
             Err_LastErrorString());

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -19,12 +20,15 @@ TARVEX_EXCEPTION(JrnlFileExistsException, JrnlException, "");
 
 // Keeps the records in a file, behind a text of 23 bytes that marks it as a journal. A crash in the
 // middle of a write leaves a torn record at the end: it is no record when the file is read, and is
-// cut off before the next one is appended, or its length would swallow that.
+// cut off before the next one is appended, or its length would swallow that. Who writes keeps
+// others from writing.
 class JrnlFilePersistenceProvider : public ObjectImpl, public virtual JrnlPersistenceProvider {
 public:
-   // Makes the file, which must not exist, or checks that an existing one is a journal. Keeps none
-   // open. Without a logger the default one hears of errors.
-   JrnlFilePersistenceProvider(const std::string& path, Logger* logger, bool create);
+   // For an existing file, which must be a journal. Keeps none open. Without a logger the default
+   // one hears of errors.
+   JrnlFilePersistenceProvider(const std::string& path, Logger* logger);
+   // Makes the file, which must not exist. It gets its name when this framed record is in it.
+   JrnlFilePersistenceProvider(const std::string& path, Logger* logger, const std::string& first);
 
    std::string GetJournalID() override { return _path; }
    void WriteRecord(const std::string& record) override;
@@ -59,7 +63,7 @@ private:
 
    void Open(OpenFile& file, const char* mode, uint32_t flags, FileIOOpenAction action);
    bool HasMagic(OpenFile& file);
-   void Create();
+   void Create(const std::string& first);
    // Writes and syncs. False, with the reason, when either has failed.
    bool Write(OpenFile& file, const std::string& data, std::string& fault);
    bool Read(OpenFile& file, void* buffer, size_t length, bool& eof);
@@ -67,15 +71,18 @@ private:
    bool CutBack(OpenFile& file, int64_t end);
    // Where the last whole record of the file ends; -1 when that cannot be read.
    int64_t FindEnd(OpenFile& file);
-   // Where the zeros that begin at the offset end; -1 when that cannot be read. Up to the end of
-   // the file, they are what a power cut may leave of a record.
-   int64_t SkipZeros(OpenFile& file, int64_t from, int64_t size);
+   // Whether a crash or a power cut has left only a part of a record, whose length has just been
+   // read; nothing when that cannot be told.
+   std::optional<bool> IsTorn(OpenFile& file, int64_t start, uint32_t length, int64_t size);
+   // Where the zeros begin with which the file ends; -1 when that cannot be read.
+   int64_t FindZeros(OpenFile& file, int64_t size);
 
    const std::string _path;
    const Ref<Logger> _logger;
    OpenFile _reader;
    int64_t _position = 0;     // of the reader
-   int64_t _zerosEnd = 0;     // where the latest zeros end that the reader has met
+   int64_t _zerosOf = -1;     // the size of the file when its last zeros were looked for
+   int64_t _zeros = 0;        // where they begin
    bool _isEndKnown = false;  // the file has been seen to hold only whole records
    int64_t _cutTo = -1;       // where a failed write began that is still to be taken off
 };

@@ -24,7 +24,7 @@ void Record(benchmark::State& state, bool ours) {
    const std::string plain = folder + "/plain";
    close(open(plain.c_str(), O_CREAT | O_WRONLY, 0600));
    const auto journal =
-         MakeRef<Service::JrnlFilePersistenceProvider>(folder + "/journal", nullptr, true);
+         MakeRef<Service::JrnlFilePersistenceProvider>(folder + "/journal", nullptr, "");
    const auto time = [](auto write) {
       const auto start = std::chrono::steady_clock::now();
       write();

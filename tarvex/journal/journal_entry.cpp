@@ -15,12 +15,14 @@ uint64_t Put(Writer* writer, T value) {
 
 uint64_t PutString(Writer* writer, const std::string& text) {
    constexpr size_t kLongestText = size_t{1} << 29;  // a record stays below 2 GB
-   if (text.size() > kLongestText) {
+   // Who reads it takes no more, and a record that ends in many zeros would pass for torn.
+   const size_t length = strlen(text.c_str());
+   if (length > kLongestText) {
       throw JrnlException("Serializing Invalid Journal Entry");
    }
-   Put(writer, static_cast<uint32_t>(text.size() + 1));
-   writer->Write(text.c_str(), static_cast<int32_t>(text.size() + 1));
-   return text.size() + 5;
+   Put(writer, static_cast<uint32_t>(length + 1));
+   writer->Write(text.c_str(), static_cast<int32_t>(length + 1));
+   return length + 5;
 }
 
 void Require(bool isValid) {

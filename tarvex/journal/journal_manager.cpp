@@ -164,9 +164,18 @@ void BasicFileOpsJournalFactory::Init(const std::string& directory) {
    }
    Ref<System::File> folder;
    System::GetSystemFactorySafe()->GetFile(directory, folder);
+   std::vector<std::string> parents;  // of what is made here
+   Platform::FileStatus status;
+   for (std::string path = folder->GetPath();
+        !path.empty() && !Platform::GetFileStatus(path, status); path = parents.back()) {
+      parents.emplace_back(Platform::ParentPath(path));
+   }
    if (!folder->MakeDirectory(true)) {
       LogTo(journalLogger, Logger::kError, "Could not create directory %1", directory);
       throw JrnlException("Could not create journal directory");
+   }
+   for (const std::string& parent : parents) {
+      Platform::SyncDirectory(parent);  // or a power cut takes it, and all journals with it
    }
    static std::once_flag areCreatorsRegistered;
    std::call_once(areCreatorsRegistered, BasicFileOpsJournal::Init);

@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -12,6 +13,7 @@
 #include <cstring>
 
 #include "tarvex/journal/file_persistence_provider.h"
+#include "tarvex/platform/unnamed_file.h"
 #include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/child_process.h"
 
@@ -23,6 +25,7 @@ namespace {
 // How many of the next calls fail, as on a broken disk.
 int failingSyncs = 0;
 int failingCuts = 0;
+bool diesAtSync = false;
 // Where the part of each file begins that cannot be read; -1 for none.
 off_t firstBadByte = -1;
 
@@ -39,6 +42,9 @@ int CallOrFail(int& failing, long number, int file, long length) {
 
 // They stand in for the C library's in this program.
 extern "C" int fdatasync(int file) {
+   if (diesAtSync) {
+      _Exit(0);
+   }
    return CallOrFail(failingSyncs, SYS_fdatasync, file, 0);
 }
 extern "C" int ftruncate(int file, off_t length) noexcept {
@@ -181,6 +187,64 @@ TEST_F(JournalTest, ATornRecordIsNoneAndSwallowsNoLaterOne) {
    }
 }
 
+// The disk takes blocks of 512 bytes: when the power goes, those that it had not taken are zeros.
+TEST_F(JournalTest, APowerCutCostsOnlyTheLastRecord) {
+   const std::string whole = Start("1.0") + DirRecord("/a");
+   std::string last = whole + DirRecord("/" + std::string(3000, 'x'));
+   for (size_t cut = last.size() / 512 * 512; cut > whole.size(); cut -= 512) {
+      std::fill(last.begin() + cut, last.end(), '\0');
+      Put("1.0", last);
+      Expect("4+/a 4-/b 1\n", [] {
+         const auto journal = Factory::Get("1.0");
+         const uint32_t number = journal->DeleteDirectory("/b").GetNumber();
+         printf("%s%u\n", Say(*journal).c_str(), number);
+      });
+      EXPECT_TRUE(Read("journals/1.0").starts_with(whole));
+   }
+   // What ends in zeros by itself stays, wherever the blocks end.
+   const std::string zero =
+         Framed(Raw<int32_t>(8) + Raw<int64_t>(1700000000) + Counted("n") + Raw<int64_t>(0));
+   for (size_t end = 1024; end <= 1036; ++end) {
+      const size_t filled = whole.size() + DirRecord("").size() + zero.size();
+      Put("1.0", whole + DirRecord(std::string(end - filled, 'x')) + zero);
+      Expect("8n=0 ", [] {
+         const std::string said = Say(*Factory::Get("1.0"));
+         printf("%s", said.substr(said.find('8')).c_str());
+      });
+   }
+}
+
+TEST_F(JournalTest, TwoProcessesCannotOverwriteEachOther) {
+   constexpr int kRecords = 100;
+   Put("1.0", Start("1.0"));
+   Expect("1 200", [] {
+      const pid_t other = fork();
+      const auto journal = Factory::Get("1.0");
+      for (int i = 0; i < kRecords; ++i) {
+         journal->CreateDirectory("/a");
+      }
+      if (other == 0) {
+         _Exit(0);
+      }
+      waitpid(other, nullptr, 0);
+      std::vector<Ref<BaseJrnlEntry>> entries;
+      const bool isWhole = journal->GetEntries(entries);
+      printf("%d %zu", isWhole, entries.size());
+   });
+}
+
+TEST_F(JournalTest, AProcessThatDiesWhileItMakesOneLeavesNone) {
+   if (!Platform::CreateUnnamedFile(_folder, 0600)) {
+      GTEST_SKIP() << "this file system has no files without a name";
+   }
+   EXPECT_EQ(0, Run([&] {
+                Factory::Init(Folder());
+                diesAtSync = true;
+                Factory::Create(1, "");
+             }));
+   EXPECT_TRUE(List("journals").empty());
+}
+
 TEST_F(JournalTest, DamageIsToldAndNeverNamesAnotherFile) {
    const auto old = [](int32_t op, const std::string& rest) {
       return Framed(Raw(op) + Raw<int32_t>(1700000000) + rest);
@@ -237,7 +301,7 @@ TEST_F(JournalTest, AnEndThatCannotBeReadIsNotLookedForWithoutEnd) {
    const std::string whole = Start("1.0") + DirRecord("/a");
    Put("1.0", whole + std::string(1000, '\0'));  // torn
    Expect("refused written", [&] {
-      const auto file = MakeRef<JrnlFilePersistenceProvider>(Folder() + "/1.0", nullptr, false);
+      const auto file = MakeRef<JrnlFilePersistenceProvider>(Folder() + "/1.0", nullptr);
       firstBadByte = static_cast<off_t>(whole.size()) + 100;
       try {
          file->WriteRecord(DirRecord("/b"));

@@ -31,7 +31,7 @@ FileDescriptor CreateUnnamedFile(const std::string& directory, uint32_t mode) {
    return file;
 }
 
-bool NameFile(int descriptor, const std::string& path) {
+bool NameFile(int descriptor, const std::string& path, bool replace) {
    std::string native;
    if (!ToNativePath(path, native)) {
       return false;
@@ -40,7 +40,8 @@ bool NameFile(int descriptor, const std::string& path) {
    const auto link = [&] {
       return linkat(AT_FDCWD, own.c_str(), AT_FDCWD, native.c_str(), AT_SYMLINK_FOLLOW) == 0;
    };
-   return link() || (errno == EEXIST && unlink(native.c_str()) == 0 && link()) || FailFromErrno();
+   return link() || (replace && errno == EEXIST && unlink(native.c_str()) == 0 && link()) ||
+          FailFromErrno();
 }
 
 }  // namespace Tarvex::Platform

@@ -11,7 +11,7 @@ namespace Tarvex::Platform {
 // A file for writing without a name in a directory. Fails where the file system has none.
 FileDescriptor CreateUnnamedFile(const std::string& directory, uint32_t mode);
 
-// Gives it a name in that directory, in place of a file that has it.
-bool NameFile(int descriptor, const std::string& path);
+// Gives it a name in that directory. A file that has the name goes, or it fails with 80.
+bool NameFile(int descriptor, const std::string& path, bool replace = true);
 
 }  // namespace Tarvex::Platform
