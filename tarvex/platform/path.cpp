@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/file.h"
 
 namespace Tarvex::Platform {
 
@@ -61,6 +62,36 @@ size_t NetworkRootLength(std::string_view path, size_t from) {
       end = EndOfComponent(path, end + 1);
    }
    return end < path.size() ? end + 1 : end;
+}
+
+// Where the first ".." of a path begins.
+size_t FindParentName(std::string_view path) {
+   const PathForm form = GetPathForm(path);
+   for (size_t at = path.find(".."); at != path.npos; at = path.find("..", at + 1)) {
+      if ((at == 0 || IsPathSeparator(form, path[at - 1])) &&
+          (at + 2 == path.size() || IsPathSeparator(form, path[at + 2]))) {
+         return at;
+      }
+   }
+   return path.npos;
+}
+
+// Normalises an absolute path, but goes up from what a link names, as the system does.
+std::string FoldAbsolute(std::string path) {
+   const int32_t error = GetLastError();
+   for (size_t at; (at = FindParentName(path)) != path.npos;) {
+      const std::string below = NormalisePath(std::string_view(path).substr(0, at));
+      std::string above(ParentPath(below));
+      std::string real;
+      FileStatus status;
+      if (GetFileStatus(below, status, false) && status.type == FileType::kLink &&
+          GetRealPath(JoinPath(below, ".."), real)) {
+         above = GetPathForm(path) == PathForm::kDrive ? "C:" + real : real;
+      }
+      path = JoinPath(above, std::string_view(path).substr(at + 2));
+   }
+   SetLastError(error);
+   return NormalisePath(path);
 }
 
 }  // namespace
@@ -220,12 +251,12 @@ std::string NormalisePath(std::string_view path) {
 
 std::string AbsolutePath(std::string_view path) {
    if (IsAbsolutePath(path)) {
-      return NormalisePath(path);
+      return FoldAbsolute(std::string(path));
    }
    if (GetPathForm(path) == PathForm::kDrive && PathRootLength(path) > 0) {
       // "D:" is that drive's root; "\a" lies on the drive of the current directory.
       std::string rooted = path[0] == '\\' ? "C:" : "";
-      return NormalisePath(rooted.append(path) + '\\');
+      return FoldAbsolute(rooted.append(path) + '\\');
    }
    char buffer[PATH_MAX];
    if (!getcwd(buffer, sizeof buffer)) {
@@ -236,7 +267,7 @@ std::string AbsolutePath(std::string_view path) {
    if (GetPathForm(path) == PathForm::kDrive) {
       current = "C:" + current;
    }
-   return NormalisePath(JoinPath(current, path));
+   return FoldAbsolute(JoinPath(current, path));
 }
 
 bool IsNetworkPath(std::string_view path) {

@@ -52,7 +52,8 @@ std::string JoinPath(std::string_view path, std::string_view name);
 // looked at: "link/.." names the folder that holds the link.
 std::string NormalisePath(std::string_view path);
 
-// Normalised, with a relative path resolved against the current directory. Empty on failure.
+// Normalised, with a relative path resolved against the current directory. It names the same file:
+// "link/.." is the folder that holds what the link names. Empty on failure.
 std::string AbsolutePath(std::string_view path);
 
 // True for a path on another machine by its text: "\\server\share". Devices ("\\.\x") and long

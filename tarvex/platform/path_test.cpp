@@ -1,6 +1,11 @@
 #include "tarvex/platform/path.h"
 
 #include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <string>
 
 #include "tarvex/platform/error.h"
 
@@ -39,6 +44,33 @@ TEST(Path, BothFormsAreTakenApartAndNormalised) {
       EXPECT_EQ(PathName(c.path), c.name);
       EXPECT_EQ(NormalisePath(c.path), c.normal);
    }
+}
+
+TEST(Path, AnAbsolutePathNamesTheSameFile) {
+   namespace fs = std::filesystem;
+   std::string folder = fs::canonical(testing::TempDir()) / "path.XXXXXX";
+   mkdtemp(folder.data());
+   fs::create_directories(folder + "/releases/42/www");
+   fs::create_directory(folder + "/app");
+   fs::create_directory_symlink("../releases/42", folder + "/app/current");
+   fs::create_directory_symlink("nothing", folder + "/app/gone");
+   const struct {
+      const char* path;
+      const char* absolute;
+   } cases[] = {
+         {"/app/current/../old", "/releases/old"},
+         {"/app/x/../current/../../app//./a", "/app/a"},
+         {"/app/current/www/..", "/app/current"},  // follows the link when that is switched
+         {"/app/gone/../a", "/app/a"},
+         {"/missing/../a..b/..", ""},
+   };
+   for (const auto& c : cases) {
+      EXPECT_EQ(AbsolutePath(folder + c.path), folder + c.absolute);
+   }
+   std::string drive = "C:" + folder + "\\releases\\old";
+   std::replace(drive.begin(), drive.end(), '/', '\\');
+   EXPECT_EQ(AbsolutePath("C:" + folder + "\\app\\current\\..\\old"), drive);
+   fs::remove_all(folder);
 }
 
 TEST(Path, JoiningKeepsTheForm) {
