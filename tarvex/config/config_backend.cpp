@@ -68,12 +68,12 @@ void FileConfigBackend::Open(Ref<Reader>& out) {
 
 void FileConfigBackend::Open(Ref<Writer>& out) {
    RequireIdle();
-   OpenTemporaryFile();
+   OpenReplacement();
    Ref<Writer> file;
    if (IsCompressed()) {
-      file = new GzippedFileWriter(_temporaryPath);
+      file = new GzippedFileWriter(_replacement.GetPath());
    } else {
-      System::GetSystemFactorySafe()->CreateFileWriter(_temporaryPath, false, file);
+      System::GetSystemFactorySafe()->CreateFileWriter(_replacement.GetPath(), false, file);
    }
    Ref<BufferedWriter> buffered;
    CreateBufferedWriter(_bufferSize, file.Get(), buffered);
@@ -81,49 +81,34 @@ void FileConfigBackend::Open(Ref<Writer>& out) {
    out = _writer;
 }
 
-void FileConfigBackend::OpenTemporaryFile() {
+void FileConfigBackend::OpenReplacement() {
    // A link stays, and what it names is replaced.
    Platform::FileStatus status;
-   _target = _dataPath;
+   std::string target = _dataPath;
    if (Platform::GetFileStatus(_dataPath, status, false) &&
-       status.type == Platform::FileType::kLink && !Platform::ResolveFile(_dataPath, _target)) {
-      _target = _dataPath;
+       status.type == Platform::FileType::kLink && !Platform::ResolveFile(_dataPath, target)) {
+      target = _dataPath;
    }
-   _temporaryPath = _target + ".tmp";
-   const bool replaces =
-         Platform::GetFileStatus(_target, status) || Platform::GetFileStatus(_path, status);
-   if (replaces && status.type != Platform::FileType::kRegular) {
-      throw InvalidArgumentException(_target + " is not a regular file");
-   }
-   const auto check = [this](bool succeeded) {
-      if (!succeeded) {
-         ThrowFileError(GetLastError(), "Failed to open write file", _temporaryPath);
+   _replaced.reset();
+   if (Platform::GetFileStatus(target, status) || Platform::GetFileStatus(_path, status)) {
+      if (status.type != Platform::FileType::kRegular) {
+         throw InvalidArgumentException(target + " is not a regular file");
       }
-   };
-   Platform::FileStatus opened, named;
-   do {
-      _temporary = Platform::OpenFile(_temporaryPath, Platform::kOpenWrite | Platform::kOpenRegular,
-                                      Platform::OpenAction::kOpenOrCreate, replaces ? 0600 : 0666);
-      check(bool(_temporary));
-      // Some file systems have no locks.
-      check(Platform::LockOpenFile(_temporary.Get(), true, false) ||
-            GetLastError() != Platform::kErrorLockViolation);
-      check(Platform::GetFileStatus(_temporary.Get(), opened));
-      // Whoever held the lock until now may have put this very file in place.
-   } while (!Platform::GetFileStatus(_temporaryPath, named, false) || named.inode != opened.inode ||
-            named.device != opened.device);
-   check(Platform::TruncateFile(_temporary.Get(), 0));
-   check(!replaces || Platform::CopyPermissions(status, _temporary.Get()));
+      _replaced = status;
+   }
+   if (!_replacement.Open(target, _replaced ? 0600 : 0666, false)) {
+      ThrowFileError(GetLastError(), "Failed to open write file", _replacement.GetPath());
+   }
 }
 
 void FileConfigBackend::Commit() {
    _writer->Close();
    _writer.Reset();
-   if (!File_Replace(_target.c_str(), _temporaryPath.c_str())) {
-      throw SystemException(GetLastError(), StringUtil::StrCat("Failed to replace ", _target,
-                                                               " with ", _temporaryPath));
+   if ((_replaced && !Platform::CopyPermissions(*_replaced, _replacement.Get())) ||
+       !_replacement.Commit()) {
+      throw SystemException(GetLastError(), StringUtil::StrCat("Failed to replace ", _dataPath,
+                                                               " with ", _replacement.GetPath()));
    }
-   _temporary.Close();
    if (_readPlainFile) {
       File_Unlink(_path.c_str());
       _readPlainFile = false;
@@ -132,12 +117,8 @@ void FileConfigBackend::Commit() {
 
 void FileConfigBackend::Close() {
    _reader.Reset();
-   if (_writer) {
-      _writer.Reset();
-      // The file stays, but a full disk needs its room.
-      Platform::TruncateFile(_temporary.Get(), 0);
-   }
-   _temporary.Close();
+   _writer.Reset();
+   _replacement.Abandon();
 }
 
 void StringConfigBackend::RequireIdle() const {

@@ -1,9 +1,10 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "tarvex/core/reader_writer.h"
-#include "tarvex/platform/file.h"
+#include "tarvex/platform/replacement_file.h"
 
 namespace Tarvex::Service {
 
@@ -37,7 +38,7 @@ public:
 private:
    bool IsCompressed() const { return _flags & kCompressed; }
    void RequireIdle() const;
-   void OpenTemporaryFile();
+   void OpenReplacement();
 
    const std::string _path;
    const std::string _dataPath;  // with the extension of a compressed file
@@ -46,11 +47,8 @@ private:
    bool _readPlainFile = false;  // for want of a compressed one; the next commit removes it
    Ref<Reader> _reader;
    Ref<Writer> _writer;
-   // While writing: the file to replace, and the new one. The descriptor holds a lock, so that two
-   // who save at once cannot write into one file.
-   std::string _target;
-   std::string _temporaryPath;
-   Platform::FileDescriptor _temporary;
+   Platform::ReplacementFile _replacement;  // while writing
+   std::optional<Platform::FileStatus> _replaced;
 };
 
 // A text of the caller's, which must live as long as the backend.

@@ -6,11 +6,10 @@
 #include "tarvex/crypto/key_impl.h"
 #include "tarvex/crypto/key_store_file.h"
 #include "tarvex/lib/file/secret_file.h"
-#include "tarvex/lib/file/temp.h"
-#include "tarvex/lib/memory/alloc.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
+#include "tarvex/platform/replacement_file.h"
 
 namespace Tarvex::Crypto {
 
@@ -35,19 +34,12 @@ void ReplaceKeyStore(const std::string& path, const SecretBytes& bytes) {
    if (!Platform::ResolveFile(path, target) || !Platform::GetFileStatus(target, status)) {
       throw SystemException();
    }
-   char* name = nullptr;
-   Platform::FileDescriptor file(File_MakeSafeTempFile(target.c_str(), &name));
-   const Util_Owned<> owned(name);
+   Platform::ReplacementFile file;
    size_t done = 0;
-   if (!file) {
+   if (!file.Open(target, 0600, true) ||
+       !Platform::WriteFile(file.Get(), bytes.data(), bytes.size(), done) ||
+       !Platform::CopyPermissions(status, file.Get()) || !file.Commit()) {
       throw SystemException();
-   }
-   if (!Platform::CopyPermissions(status, file.Get()) ||
-       !Platform::WriteFile(file.Get(), bytes.data(), bytes.size(), done) || !file.Close() ||
-       !Platform::ReplaceFile(target, name)) {
-      const int32_t error = Platform::GetLastError();
-      Platform::RemoveFile(name);
-      throw SystemException(error);
    }
 }
 

@@ -1,8 +1,8 @@
 #include "tarvex/platform/settings.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <string_view>
 #include <vector>
 
@@ -11,6 +11,7 @@
 #include "tarvex/platform/folders.h"
 #include "tarvex/platform/mutex.h"
 #include "tarvex/platform/path.h"
+#include "tarvex/platform/replacement_file.h"
 
 namespace Tarvex::Platform {
 
@@ -122,7 +123,6 @@ bool ReadSetting(const std::string& key, const std::string& name, std::string& v
 
 bool WriteSetting(const std::string& key, const std::string& name, const std::string& value,
                   bool secret) {
-   static std::atomic<unsigned> number{0};
    if (value.size() > kLargestValue) {
       return Fail(kErrorFileTooLarge);  // nobody could read it
    }
@@ -130,21 +130,11 @@ bool WriteSetting(const std::string& key, const std::string& name, const std::st
    if (!GetStores(stores) || !MakeKey(stores[0], key)) {
       return false;
    }
-   std::string path = ValuePath(stores[0], key, name);
-   std::string fresh = path + std::to_string(getpid()) + '.' + std::to_string(number++);
-   RemoveFile(fresh);  // left behind by a process that had this id
-   FileDescriptor file = OpenFile(fresh, kOpenWrite, OpenAction::kCreateNew, secret ? 0600 : 0644);
+   ReplacementFile file;
    size_t done = 0;
-   if (!file) {
-      return false;
-   }
-   if (WriteFile(file.Get(), value.data(), value.size(), done) && file.Close() &&
-       ReplaceFile(path, fresh)) {
-      return true;
-   }
-   int32_t error = GetLastError();
-   RemoveFile(fresh);
-   return Fail(error);
+   return file.Open(ValuePath(stores[0], key, name), 0600, true) &&
+          WriteFile(file.Get(), value.data(), value.size(), done) &&
+          (fchmod(file.Get(), secret ? 0600 : 0644) == 0 || FailFromErrno()) && file.Commit();
 }
 
 bool WriteSettingOnce(const std::string& key, const std::string& name, std::string& value,

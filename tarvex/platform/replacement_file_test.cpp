@@ -1,0 +1,46 @@
+#include "tarvex/platform/replacement_file.h"
+
+#include "tarvex/platform/error.h"
+#include "tarvex/testing/child_process.h"
+
+using namespace Tarvex::Platform;
+
+namespace {
+
+class ReplacementFileTest : public ChildProcessTest {
+protected:
+   static bool Write(ReplacementFile& file, const std::string& text) {
+      size_t done = 0;
+      return WriteFile(file.Get(), text.data(), text.size(), done);
+   }
+
+   const std::string _target = _folder + "/target";
+};
+
+TEST_F(ReplacementFileTest, KilledWritersLeaveOneRemnantThatTheNextTakesOver) {
+   for (int i = 0; i < 3; ++i) {
+      EXPECT_EQ(0, Run([&] {
+                   ReplacementFile file;
+                   _Exit(file.Open(_target, 0600, true) && Write(file, "a secret") ? 0 : 1);
+                }));
+   }
+   EXPECT_EQ(List("."), (std::vector<std::string>{"output", "target.tmp"}));
+   ReplacementFile file;
+   ASSERT_TRUE(file.Open(_target, 0600, true));
+   ASSERT_TRUE(Write(file, "new"));
+   ASSERT_TRUE(file.Commit());
+   EXPECT_EQ(List("."), (std::vector<std::string>{"output", "target"}));
+   EXPECT_EQ(Read("target"), "new");
+}
+
+TEST_F(ReplacementFileTest, WritersTakeTurns) {
+   ReplacementFile first, second;
+   ASSERT_TRUE(first.Open(_target, 0600, false));
+   EXPECT_FALSE(second.Open(_target, 0600, false));
+   EXPECT_EQ(GetLastError(), kErrorLockViolation);
+   first.Abandon();
+   EXPECT_TRUE(List(".").empty());
+   EXPECT_TRUE(second.Open(_target, 0600, false));
+}
+
+}  // namespace
