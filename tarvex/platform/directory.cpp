@@ -24,6 +24,19 @@ bool CreateDirectory(const std::string& path, uint32_t mode) {
    return errno == EEXIST ? Fail(kErrorAlreadyExists) : FailForPath(native);
 }
 
+bool CreateSharedDirectory(const std::string& path, const FileStatus& folder) {
+   std::string native;
+   if (!CreateDirectory(path) || !ToNativePath(path, native)) {
+      return false;
+   }
+   constexpr int kFlags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+   const FileDescriptor made(open(native.c_str(), kFlags));
+   if (made) {
+      CopyPermissions(folder, made.Get());  // some file systems have none
+   }
+   return true;
+}
+
 bool CreateDirectories(const std::string& path, uint32_t mode) {
    std::vector<std::string> missing{std::string(StripPathSeparators(path))};
    while (!CreateDirectory(missing.back(), mode) && GetLastError() != kErrorAlreadyExists) {

@@ -228,7 +228,8 @@ bool GetFileStatus(int descriptor, FileStatus& status) {
 }
 
 bool CopyPermissions(const FileStatus& from, int descriptor) {
-   uint32_t mode = from.mode & 0777;  // never lend an identity to new contents
+   // Never lend an identity to new contents. In a directory these bits say who may remove what.
+   uint32_t mode = from.mode & (from.type == FileType::kDirectory ? 03777 : 0777);
    if (fchown(descriptor, from.owner, from.group) != 0 &&
        fchown(descriptor, static_cast<uid_t>(-1), from.group) != 0) {
       mode &= ~070u | (mode << 3);

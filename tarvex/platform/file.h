@@ -140,6 +140,8 @@ bool ReplaceFile(const std::string& oldFile, const std::string& newFile);
 
 // An existing path is error 183.
 bool CreateDirectory(const std::string& path, uint32_t mode = 0777);
+// For all who may write to the folder that is to hold it, whatever the umask says.
+bool CreateSharedDirectory(const std::string& path, const FileStatus& folder);
 // The same with its parents. True when the directory is there afterwards, whoever made it.
 bool CreateDirectories(const std::string& path, uint32_t mode = 0777);
 bool RemoveDirectory(const std::string& path);

@@ -154,7 +154,7 @@ void Withdraw(Request& request) {
 
 int EnsureLockDirectory(const Request& request) {
    const std::string& directory = request.directory;
-   if (CreateForOwner(request, [&] { return CreateDirectory(directory); })) {
+   if (CreateForOwner(request, [&] { return CreateSharedDirectory(directory, request.folder); })) {
       return kFileErrnoNone;
    }
    if (GetLastError() != kErrorAlreadyExists) {
@@ -172,6 +172,7 @@ int EnsureLockDirectory(const Request& request) {
 // Draws the digits of a request and makes its entry directory.
 int FileLockCreateEntryDirectory(Request& request) {
    uint64_t start = NowMilliseconds();
+   int patience = 5;
    while (NowMilliseconds() - start <= kAbandonedAfter) {
       int number = EnsureLockDirectory(request);
       if (number != kFileErrnoNone) {
@@ -183,7 +184,11 @@ int FileLockCreateEntryDirectory(Request& request) {
          request.published = false;
          return kFileErrnoNone;
       }
-      if (GetLastError() != kErrorAlreadyExists && !WasMissing()) {
+      if (GetLastError() == kErrorAccessDenied && patience > 0 &&
+          CheckAccess(std::string(ParentPath(request.directory)), kAccessWrite)) {
+         --patience;  // another user has made the lock directory, and is about to share it
+         FileSleeper(1, 10);
+      } else if (GetLastError() != kErrorAlreadyExists && !WasMissing()) {
          return Report(__func__, "creation failure on", request.Path('D'));
       }
    }
@@ -204,8 +209,13 @@ bool WriteMember(Request& request, const std::string& path) {
       return static_cast<bool>(request.alive);
    });
    const int file = request.alive.Get();
+   // Whoever wants the lock must be able to read it, whatever the umask says.
+   FileStatus readable = request.folder;
+   readable.type = FileType::kRegular;
+   readable.mode = 0644;
    size_t written = 0;
-   return created && WriteFile(file, text.data(), text.size(), written) && FlushFile(file) &&
+   return created && (CopyPermissions(readable, file), true) &&
+          WriteFile(file, text.data(), text.size(), written) && FlushFile(file) &&
           (LockOpenFile(file, false, false) || GetLastError() == kErrorNotSupported);
 }
 
@@ -470,7 +480,7 @@ bool TakeFreeLock(Request& request) {
    FileStatus status;
    const std::string prepared = request.Prepared();
    if (GetFileStatus(request.directory, status, false) ||
-       !CreateForOwner(request, [&] { return CreateDirectory(prepared); })) {
+       !CreateForOwner(request, [&] { return CreateSharedDirectory(prepared, request.folder); })) {
       return false;
    }
    request.DrawDigits();

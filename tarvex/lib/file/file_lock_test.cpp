@@ -14,6 +14,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -411,6 +412,47 @@ TEST_F(FileLock, RootsLocksAreLocksForTheFoldersOwnerToo) {
    ASSERT_TRUE(held);
    RunWithoutRoot([&] { EXPECT_EQ(Lock(_file, true), nullptr); });
    Unlock(held);
+}
+
+TEST_F(FileLock, AGroupSharesTheLocksOfItsFolder) {
+   constexpr gid_t kGroup = 60100;
+   if (geteuid() != 0) {
+      GTEST_SKIP() << "only root can be two users";
+   }
+   ASSERT_EQ(chown(_folder.c_str(), 0, kGroup), 0);
+   ASSERT_EQ(chmod(_folder.c_str(), 02775), 0);
+   // Their own groups differ, and they keep everything to themselves.
+   const auto start = [&](uid_t user, const std::function<int()>& function) {
+      const pid_t child = fork();
+      if (child == 0) {
+         const gid_t group = kGroup;
+         umask(0077);
+         const bool isUser = syscall(SYS_setgroups, 1, &group) == 0 &&
+                             setresgid(user, user, user) == 0 && setresuid(user, user, user) == 0;
+         _exit(isUser ? function() : 9);
+      }
+      return child;
+   };
+   const auto end = [](pid_t child) {
+      int status = 0;
+      waitpid(child, &status, 0);
+      return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+   };
+   int ready[2];
+   ASSERT_EQ(pipe(ready), 0);
+   const pid_t holder = start(60101, [&] {
+      const bool isHeld = Lock(_file) && write(ready[1], "x", 1) == 1;
+      return isHeld ? pause() : 1;
+   });
+   char byte;
+   close(ready[1]);
+   ASSERT_EQ(read(ready[0], &byte, 1), 1);
+   close(ready[0]);
+   // 0 says that the lock is another's.
+   EXPECT_EQ(end(start(60102, [&] { return Lock(_file, true) || Lock(_file) ? 1 : _error; })), 0);
+   kill(holder, SIGKILL);
+   EXPECT_EQ(end(holder), -SIGKILL);
+   EXPECT_EQ(end(start(60102, [&] { return Lock(_file) ? 0 : 1; })), 0);
 }
 
 TEST_F(FileLock, ReadersNeedNoRightToWrite) {
