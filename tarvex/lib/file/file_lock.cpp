@@ -338,42 +338,40 @@ int FileLockNumberScan(Request& request) {
    return number == kFileErrnoNone && wraps ? int{kFileErrnoBusy} : number;
 }
 
-// Waits until nobody is choosing a number. An entry that stays for 8 s belongs to a request that
-// died.
-int WaitForChoosers(Request& request) {
-   struct Chooser {
-      std::string name;
-      uint32_t age;
-   };
-   std::vector<Chooser> known;
-   for (;;) {
-      std::vector<std::string> names;
-      request.reader.Rewind();
-      int number = ListLockDirectory(request, 'D', names);
-      if (number != kFileErrnoNone || names.empty()) {
-         return number;
+void DiscardChooser(const Request& request, const std::string& name) {
+   Log("FILE: %s discarding %s data from '%s'.\n", "FileLockScanner", name.c_str(),
+       request.directory.c_str());
+   // If it is gone after all, the member is that of a living request.
+   if (FileRemoveDirectoryRetry(request.In(name).c_str(), kRetryTime) == kFileErrnoNone) {
+      for (char kind : {'M', 'E'}) {
+         FileLockRemoveLockingFile(request.In(kind + name.substr(1)));
       }
-      std::vector<Chooser> seen;
-      for (const std::string& name : names) {
-         auto before = std::find_if(known.begin(), known.end(),
-                                    [&](const Chooser& chooser) { return chooser.name == name; });
-         uint32_t age = before == known.end() ? 0 : before->age;
-         if (age <= kAbandonedAfter) {
-            seen.push_back({name, age + kChoosingPoll});
-            continue;
-         }
-         Log("FILE: %s discarding %s data from '%s'.\n", "FileLockScanner", name.c_str(),
-             request.directory.c_str());
-         // If it is gone after all, the member is that of a living request.
-         if (FileRemoveDirectoryRetry(request.In(name).c_str(), kRetryTime) == kFileErrnoNone) {
-            for (char kind : {'M', 'E'}) {
-               FileLockRemoveLockingFile(request.In(kind + name.substr(1)));
-            }
-         }
-      }
-      known = std::move(seen);
-      FileSleeper(kChoosingPoll, kChoosingPoll);
    }
+}
+
+// Waits for those who were choosing when this request had published its number: who comes later
+// gets a higher one. An entry that stays for 8 s belongs to a request that died.
+int WaitForChoosers(Request& request) {
+   std::vector<std::string> choosers, names;
+   request.reader.Rewind();
+   int number = ListLockDirectory(request, 'D', choosers);
+   uint32_t pause = 5;
+   for (uint32_t waited = 0; number == kFileErrnoNone && !choosers.empty(); waited += pause) {
+      if (waited > kAbandonedAfter) {
+         for (const std::string& name : choosers) {
+            DiscardChooser(request, name);
+         }
+         break;
+      }
+      pause = std::min(2 * pause, kChoosingPoll);
+      FileSleeper(pause, pause);
+      request.reader.Rewind();
+      number = ListLockDirectory(request, 'D', names);
+      std::erase_if(choosers, [&](const std::string& name) {
+         return std::find(names.begin(), names.end(), name) == names.end();
+      });
+   }
+   return number;
 }
 
 // One sleep of a wait: short at first, later a tenth of the time waited.
