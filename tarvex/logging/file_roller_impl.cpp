@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <charconv>
+#include <functional>
+#include <iterator>
 #include <limits>
+#include <set>
 
 #include "tarvex/core/constants.h"
 #include "tarvex/core/exception.h"
@@ -157,10 +160,6 @@ std::string FileRollerImpl::GetPath(int32_t number) const {
    return Platform::JoinPath(_directory, _prefix + std::to_string(number) + _extension);
 }
 
-bool FileRollerImpl::IsKept(int32_t number) const {
-   return _maxFileNum == -1 || number > _lastNumber - _maxFileNum;
-}
-
 template <typename Create>
 void FileRollerImpl::CreateNext(Create create) {
    int32_t number = _lastNumber;
@@ -232,8 +231,16 @@ void FileRollerImpl::TidyUp() {
 // Deletes what has left the series and compresses what is no longer written. What fails here is
 // left to the next roll.
 void FileRollerImpl::TidyUp(const std::vector<Member>& members) {
+   // The newest that exist stay; a copy named by a date may have the highest number of all.
+   std::set<int32_t, std::greater<>> numbers{_lastNumber};
    for (const Member& member : members) {
-      if (!IsKept(member.number)) {
+      numbers.insert(member.number);
+   }
+   if (_maxFileNum != -1 && numbers.size() >= static_cast<size_t>(_maxFileNum)) {
+      _firstKept = *std::next(numbers.begin(), _maxFileNum - 1);
+   }
+   for (const Member& member : members) {
+      if (member.number < _firstKept) {
          if (const Platform::FileDescriptor lock = LockOldFile(member.path)) {
             Platform::RemoveFile(member.path);
          }
@@ -266,7 +273,7 @@ void FileRollerImpl::Compress(const Member& member, int64_t retryDelay) {
    }
    const Synchronized lock(this);
    _compressing.erase(member.path);
-   if (!IsKept(member.number)) {
+   if (member.number < _firstKept) {
       Platform::RemoveFile(GetCompressedPath(member.path));
    }
 }

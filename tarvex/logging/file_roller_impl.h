@@ -51,7 +51,6 @@ private:
    // Moves the last number up to the highest: other processes may have gone on.
    std::vector<Member> FindMembers() TARVEX_REQUIRES(this);
    std::string GetPath(int32_t number) const;
-   bool IsKept(int32_t number) const TARVEX_REQUIRES(this);
 
    // Makes the next file with the function, which answers its descriptor, or -1 when the name is
    // taken, and holds the lock on it.
@@ -71,6 +70,7 @@ private:
    const uint32_t _flags;
    bool _isChild = false;  // this process has forked off the one that made the roller
    int32_t _lastNumber TARVEX_GUARDED_BY(this) = 0;
+   int32_t _firstKept TARVEX_GUARDED_BY(this) = 0;
    std::set<std::string> _compressing TARVEX_GUARDED_BY(this);  // paths given to the background
 };
 

@@ -165,6 +165,16 @@ TEST_F(LogFilesTest, KeepsTheNewestAndWhatAnotherProcessWrites) {
    EXPECT_EQ(Names(), (std::set<std::string>{"app-5.log", "app-7.log", "app-8.log"}));
 }
 
+TEST_F(LogFilesTest, ACopyNamedByADateCostsNoOtherFile) {
+   for (const char* name : {"app-1.log", "app-2.log", "app-3.log.gz", "app-20261224.log"}) {
+      Make(name);
+   }
+   Ref<Writer> writer;
+   Roller(4, 0)->RollWriter(writer);
+   EXPECT_EQ(Names(), (std::set<std::string>{"app-2.log", "app-3.log.gz", "app-20261224.log",
+                                             "app-20261225.log"}));
+}
+
 TEST_F(LogFilesTest, RefusesWhatCannotBeASeries) {
    EXPECT_THROW(Roller(0, 0), InvalidArgumentException);
    EXPECT_THROW(Roller(-1, 0, "a(b"), InvalidArgumentException);

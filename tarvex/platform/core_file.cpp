@@ -378,17 +378,27 @@ int32_t CreateNumberedFile(const char* directory, const char* prefix, const char
       }
       char* behind;
       const int64_t number = strtol(name.data() + start.size(), &behind, 10);
-      // Beyond that it is somebody's copy, named by a date.
+      // The highest number leaves no room for a next file.
       const bool isNumber = behind == name.data() + name.size() - end.size();
       return isNumber && number > 0 && number < INT_MAX ? number : 0;
    };
    int64_t last = 0;
    VisitNames(path, [&](const char* name) { last = std::max(last, numberOf(name)); });
    if (maxFiles > 0) {
+      // The newest that exist stay; a copy named by a date may have the highest number of all.
+      int64_t firstKept = last + 1;
+      for (int32_t kept = 1; kept < maxFiles && firstKept > 0; ++kept) {
+         int64_t next = 0;
+         VisitNames(path, [&](const char* name) {
+            const int64_t number = numberOf(name);
+            next = number < firstKept ? std::max(next, number) : next;
+         });
+         firstKept = next;
+      }
       char old[PATH_MAX];
       VisitNames(path, [&](const char* name) {
          const int64_t number = numberOf(name);
-         if (number > 0 && number <= last + 1 - maxFiles) {
+         if (number > 0 && number < firstKept) {
             snprintf(old, sizeof old, "%s/%s", directory, name);
             unlink(old);
          }
