@@ -66,7 +66,8 @@ TARVEX_API void CreateSSLContext(Crypto::KeyStore* keyStore, bool requestClientC
 namespace Tarvex::Asio {
 
 // The context's inside, for code that runs TLS through asio itself; empty when `context` is null or
-// not made by CreateSSLContext.
+// not made by CreateSSLContext. The caller must be built with the very Boost of the library: of all
+// that hosts may call, this alone hands out an object of it.
 TARVEX_API std::shared_ptr<boost::asio::ssl::context> GetAsioSslContext(Ssl::SSLContext* context);
 
 }  // namespace Tarvex::Asio

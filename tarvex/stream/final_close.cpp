@@ -29,7 +29,7 @@ void FinalClose::Finish() {
 void FinalClose::ReadAway() {
    constexpr int32_t kScratchSize = 16'384;
    constexpr int kMostReads = 16;  // then others have their turn
-   thread_local char scratch[kScratchSize];
+   char scratch[kScratchSize];
    for (int reads = 0; reads < kMostReads; ++reads) {
       const int32_t count = TryRead(_stream.Get(), scratch, kScratchSize);
       if (count < 0) {

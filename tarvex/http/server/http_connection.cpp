@@ -22,10 +22,6 @@ constexpr char kBetweenRequests[] = "Timed out reading between HTTP requests.";
 // What is read from a client that still sends when its connection ends.
 constexpr uint64_t kMostBeforeClose = 262'144;
 
-// For what nobody wants to know.
-constexpr int32_t kScratchSize = 16'384;
-thread_local char scratch[kScratchSize];
-
 }  // namespace
 
 HttpConnection::HttpConnection(HttpSvcImpl* service, Stream* stream)
@@ -261,9 +257,10 @@ void HttpConnection::ResponseCompleted(RequestImpl* request, bool close, bool is
 }
 
 void HttpConnection::Discard(const Ref<RequestImpl>& request, RequestBody* body, uint64_t budget) {
+   char scratch[16'384];
    try {
       while (!body->IsComplete()) {
-         const size_t taken = body->Take(scratch, kScratchSize);
+         const size_t taken = body->Take(scratch, sizeof scratch);
          if (taken > budget) {
             CloseAfterAnswer(Input::kUnread);
             return;
