@@ -5,58 +5,53 @@ namespace Tarvex::Authorize {
 using Service::Logger;
 using Service::LogTo;
 
+GroupInfoCache::Group GroupInfoCache::Find(const std::string& name) const {
+   try {
+      Group group{Match::kYes};
+      _directory.GetUserInfo(name, true, group.info);
+      return group;
+   } catch (const AuthUserUnresolvedException&) {
+      return {Match::kUnknown};
+   } catch (const AuthUserNotFoundException&) {
+      return {Match::kNo};
+   }
+}
+
+Match GroupInfoCache::IsMember(const std::string& name, const std::string& user,
+                               System::AuthTokenHelper* token) {
+   auto group = _groups.find(name);
+   if (group == _groups.end()) {
+      group = _groups.emplace(name, Find(name)).first;
+   }
+   const auto& [exists, info] = group->second;
+   if (exists != Match::kYes) {
+      return exists;
+   }
+   try {
+      return _directory.IsGroupMember(info.Get(), user, token) ? Match::kYes : Match::kNo;
+   } catch (const AuthUserException& exception) {
+      LogTo(_logger, Logger::kError, "[ACL] Failed to determine group membership for %1",
+            exception.user);
+      return Match::kUnknown;
+   }
+}
+
 Ref<ACE> UserACE::With(Ref<Role> role, bool propagate) const {
-   return Ref<ACE>(new UserACE(id, principal, unresolved, std::move(role), propagate));
+   return Ref<ACE>(new UserACE(id, principal, std::move(role), propagate));
 }
 
 Ref<ACE> GroupACE::With(Ref<Role> role, bool propagate) const {
-   const auto copy =
-         MakeRef<GroupACE>(id, principal, unresolved, std::move(role), propagate, _groupInfo);
-   copy->_lookupFailed = _lookupFailed;
-   return copy;
+   return Ref<ACE>(new GroupACE(id, principal, std::move(role), propagate));
 }
 
-bool GroupACE::Resolve(UserEvaluation& evaluation, GroupInfo& known) {
-   if (known.result == UserValidationResult::kNotValidated) {
-      try {
-         evaluation.directory.GetUserInfo(principal, true, known.info);
-         known.result = UserValidationResult::kResolved;
-      } catch (const AuthUserUnresolvedException&) {
-         known.result = UserValidationResult::kUnresolved;
-      } catch (const AuthUserNotFoundException&) {
-         known.result = UserValidationResult::kNotFound;
-      }
+Match GroupACE::Matches(UserEvaluation& evaluation) const {
+   const auto known = evaluation.memberships.find(principal);
+   if (known != evaluation.memberships.end()) {
+      return known->second;
    }
-   _lookupFailed = known.result == UserValidationResult::kNotFound;
-   if (known.result != UserValidationResult::kResolved) {
-      return false;
-   }
-   _groupInfo = known.info;
-   unresolved = false;
-   return true;
-}
-
-Match GroupACE::Matches(UserEvaluation& evaluation) {
-   if (_lookupFailed) {
-      return Match::kNo;
-   }
-   GroupInfo& known = evaluation.groups[principal];
-   if (unresolved && !Resolve(evaluation, known)) {
-      return _lookupFailed ? Match::kNo : Match::kUnknown;
-   }
-   if (!known.match) {
-      try {
-         known.match = evaluation.directory.IsGroupMember(_groupInfo.Get(), evaluation.user,
-                                                          evaluation.token)
-                             ? Match::kYes
-                             : Match::kNo;
-      } catch (const AuthUserException& exception) {
-         known.match = Match::kUnknown;
-         LogTo(evaluation.logger, Logger::kError,
-               "[ACL] Failed to determine group membership for %1", exception.user);
-      }
-   }
-   return *known.match;
+   const Match match = evaluation.groups.IsMember(principal, evaluation.user, evaluation.token);
+   evaluation.memberships.emplace(principal, match);
+   return match;
 }
 
 Ref<ACE> MakeACE(int32_t id, const std::string& principal, bool isGroup, Ref<Role> role,
@@ -68,10 +63,9 @@ Ref<ACE> MakeACE(int32_t id, const std::string& principal, bool isGroup, Ref<Rol
    }
    const std::string name = unresolved ? principal : validation.info->GetName();
    if (isGroup) {
-      return Ref<ACE>(
-            new GroupACE(id, name, unresolved, std::move(role), propagate, validation.info));
+      return Ref<ACE>(new GroupACE(id, name, std::move(role), propagate));
    }
-   return Ref<ACE>(new UserACE(id, name, unresolved, std::move(role), propagate));
+   return Ref<ACE>(new UserACE(id, name, std::move(role), propagate));
 }
 
 }  // namespace Tarvex::Authorize

@@ -15,54 +15,63 @@ namespace Tarvex::Authorize {
 // Whether a permission applies to a user. Unknown: its group could not be asked.
 enum class Match { kNo, kYes, kUnknown };
 
-// What one pass over many lists has learned of a group, so that the directory is asked once.
-struct GroupInfo {
-   UserValidationResult::Result result = UserValidationResult::kNotValidated;
-   Ref<UserInfo> info;
-   std::optional<Match> match;
-};
-using GroupInfoCache = std::unordered_map<std::string, GroupInfo>;
+// What the directory says of groups during one pass over permissions. Nothing of it is kept for the
+// next one: a group can go, and its number then means another.
+class GroupInfoCache {
+public:
+   GroupInfoCache(UserDirectory& directory, Service::Logger* logger)
+         : _directory(directory), _logger(logger) {}
 
-// One pass over the permissions for one user.
+   // Whether the user is in the group, which is looked up once. The token may be null.
+   Match IsMember(const std::string& group, const std::string& user,
+                  System::AuthTokenHelper* token);
+
+private:
+   struct Group {
+      Match exists;
+      Ref<UserInfo> info{};  // set when it exists
+   };
+   Group Find(const std::string& name) const;
+
+   UserDirectory& _directory;
+   Service::Logger* const _logger;
+   std::unordered_map<std::string, Group> _groups;
+};
+
+// The same pass for one user.
 struct UserEvaluation {
    UserDirectory& directory;
-   Service::Logger* logger;
+   GroupInfoCache& groups;
    const std::string& user;
    System::AuthTokenHelper* token;
-   GroupInfoCache groups{};
+   std::unordered_map<std::string, Match> memberships{};
    std::unordered_set<std::string> matchedGroups{};
 };
 
-// A permission of one principal. Only what a group permission knows of its group ever changes,
-// under the manager's write lock; for another role there is a new object.
+// A permission of one principal. Never changes: for another role there is a new object.
 class ACE : public ObjectImpl {
 public:
    virtual bool IsUser() const = 0;
-   virtual Match Matches(UserEvaluation& evaluation) = 0;
+   virtual Match Matches(UserEvaluation& evaluation) const = 0;
    virtual Ref<ACE> With(Ref<Role> role, bool propagate) const = 0;
 
    const int32_t id;
    const std::string principal;
    const Ref<Role> role;
    const bool propagate;
-   bool unresolved;  // the directory has not confirmed the principal
 
 protected:
-   ACE(int32_t id, const std::string& principal, bool unresolved, Ref<Role> role, bool propagate)
-         : id(id),
-           principal(principal),
-           role(std::move(role)),
-           propagate(propagate),
-           unresolved(unresolved) {}
+   ACE(int32_t id, const std::string& principal, Ref<Role> role, bool propagate)
+         : id(id), principal(principal), role(std::move(role)), propagate(propagate) {}
 };
 
 class UserACE : public ACE {
 public:
-   UserACE(int32_t id, const std::string& name, bool unresolved, Ref<Role> role, bool propagate)
-         : ACE(id, name, unresolved, std::move(role), propagate) {}
+   UserACE(int32_t id, const std::string& name, Ref<Role> role, bool propagate)
+         : ACE(id, name, std::move(role), propagate) {}
 
    bool IsUser() const override { return true; }
-   Match Matches(UserEvaluation& evaluation) override {
+   Match Matches(UserEvaluation& evaluation) const override {
       return evaluation.directory.IsUserEqual(principal, evaluation.user) ? Match::kYes
                                                                           : Match::kNo;
    }
@@ -71,21 +80,12 @@ public:
 
 class GroupACE : public ACE {
 public:
-   GroupACE(int32_t id, const std::string& name, bool unresolved, Ref<Role> role, bool propagate,
-            Ref<UserInfo> groupInfo)
-         : ACE(id, name, unresolved, std::move(role), propagate),
-           _groupInfo(std::move(groupInfo)) {}
+   GroupACE(int32_t id, const std::string& name, Ref<Role> role, bool propagate)
+         : ACE(id, name, std::move(role), propagate) {}
 
    bool IsUser() const override { return false; }
-   // Asks for the group if that has not succeeded yet.
-   Match Matches(UserEvaluation& evaluation) override;
+   Match Matches(UserEvaluation& evaluation) const override;
    Ref<ACE> With(Ref<Role> role, bool propagate) const override;
-
-private:
-   bool Resolve(UserEvaluation& evaluation, GroupInfo& known);
-
-   Ref<UserInfo> _groupInfo;    // null while unresolved
-   bool _lookupFailed = false;  // there is no such group; asked again after the next start
 };
 
 // Makes the permission of a principal that has been validated.

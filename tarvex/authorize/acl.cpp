@@ -89,7 +89,7 @@ void ACL::RemoveEntry(const AccessControlEntry* entry) {
 bool ACL::Evaluate(UserEvaluation& evaluation, UserDataEntry& entry) const {
    bool userMatched = false;
    for (const Ref<AccessControlEntry>& principal : _entries) {
-      ACE& ace = *principal->GetFirst();
+      const ACE& ace = *principal->GetFirst();
       const Match match = ace.Matches(evaluation);
       if (match == Match::kNo) {
          continue;

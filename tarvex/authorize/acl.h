@@ -28,7 +28,6 @@ public:
 
    bool IsUser() const { return GetFirst()->IsUser(); }
    const std::string& GetPrincipal() const { return GetFirst()->principal; }
-   bool IsUnresolved() const { return GetFirst()->unresolved; }
    // Null for an empty place.
    ACE* GetACE(Place place) const {
       return place == kAnyPlace ? GetFirst() : GetACE(place == kSecondaryPlace);

@@ -192,14 +192,24 @@ void ADS_SplitAccountName(const std::string& name, std::string& domain, std::str
    user = rest;
 }
 
-bool ADS_LookupAccount(const std::string& name, bool isGroup, Account& account,
-                       bool& isUnresolved) {
-   std::string domain;
+namespace {
+
+// A name as the system's databases take it.
+std::string GetSystemName(const std::string& name, std::string& domain, bool& isLocal) {
    std::string machine;
    std::string user;
    ADS_SplitAccountName(name, domain, machine, user);
-   const bool isLocal = !machine.empty() || domain.empty();
-   const std::string systemName = isLocal ? user : domain + '\\' + user;
+   isLocal = !machine.empty() || domain.empty();
+   return isLocal ? user : domain + '\\' + user;
+}
+
+}  // namespace
+
+bool ADS_LookupAccount(const std::string& name, bool isGroup, Account& account,
+                       bool& isUnresolved) {
+   std::string domain;
+   bool isLocal;
+   const std::string systemName = GetSystemName(name, domain, isLocal);
    if (isGroup ? !Platform::FindGroup(systemName, account)
                : !Platform::FindUser(systemName, account)) {
       const int32_t error = GetLastError();
@@ -286,14 +296,10 @@ void ADS_GetAdministratorName(std::string& name) {
    }
 }
 
-bool ADS_IsTokenMember(uint32_t group, const Platform::Identity* token, bool& isMember) {
-   if (!token) {
-      ADS_Log("Impersonation failed: %d", int{Platform::kErrorInvalidHandle});
-      return false;
-   }
-   isMember = token->IsMember(group);
+bool ADS_IsTokenMember(uint32_t group, const Platform::Identity& token, bool& isMember) {
+   isMember = token.IsMember(group);
    Account administrators;
-   if (isMember || !token->IsAdministrator()) {
+   if (isMember || !token.IsAdministrator()) {
       return true;
    }
    if (!Platform::FindGroup(kAdministrators, administrators)) {
@@ -302,6 +308,17 @@ bool ADS_IsTokenMember(uint32_t group, const Platform::Identity* token, bool& is
    }
    isMember = administrators.id == group;
    return true;
+}
+
+bool ADS_IsNoMember(uint32_t group, const std::string& userName) {
+   std::string domain;
+   bool isLocal;
+   Platform::Identity identity;
+   if (!Platform::FindAccount(GetSystemName(userName, domain, isLocal), identity)) {
+      return GetLastError() == Platform::kErrorNoneMapped;
+   }
+   bool isMember = false;
+   return identity.name == userName && ADS_IsTokenMember(group, identity, isMember) && !isMember;
 }
 
 bool ADS_GetTokenUserDisplayName(const Platform::Identity& token, std::string& name) {

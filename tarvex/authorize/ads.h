@@ -48,7 +48,11 @@ void ADS_GetAdministratorName(std::string& name);
 
 // Whether the token's user is in the group. The user 0 is always an administrator. False when that
 // cannot be told.
-bool ADS_IsTokenMember(uint32_t group, const Platform::Identity* token, bool& isMember);
+bool ADS_IsTokenMember(uint32_t group, const Platform::Identity& token, bool& isMember);
+// Whether the system knows of the account with exactly this name that it is not in the group, or
+// that there is none. The group has to be one that the system has just found: where a source is
+// down, accounts seem to be in fewer groups than they are.
+bool ADS_IsNoMember(uint32_t group, const std::string& userName);
 bool ADS_GetTokenUserDisplayName(const Platform::Identity& token, std::string& name);
 
 // Calls for the own domain and each that it trusts.

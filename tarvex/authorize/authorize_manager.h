@@ -24,6 +24,7 @@ namespace Tarvex::Authorize {
 class ACE;
 class ACL;
 class AccessControlEntry;
+class GroupInfoCache;
 class Roles;
 class StorageTransaction;
 class UserCache;
@@ -79,7 +80,8 @@ public:
    // Loads what is stored, deletes permissions that no longer fit, and lets the administrator do
    // everything if nobody may. False when that failed: the reason is logged and the host should not
    // go on. When only the storage refuses that permission, it is logged, and root sessions alone
-   // can do everything. Takes references on all but the helper.
+   // can do everything. Takes references on all but the helper. Sessions that were connected before
+   // have no rights until AddConnection gives them new ones.
    static bool Init(UserDirectory* directory, StorageProvider* storage, AppModelProvider* model,
                     Service::Logger* logger, StartupHelper& helper);
    // Null before Init and after Shutdown.
@@ -276,6 +278,9 @@ private:
    // Roles.
    Ref<Role> FindRoleOrThrow(int32_t roleId) const TARVEX_REQUIRES_SHARED(this);
    Ref<Role> FindChangeableRole(int32_t roleId, bool system) const TARVEX_REQUIRES_SHARED(this);
+   // The role that permissions name by this id, also after it was removed: a system role can go,
+   // and come back. Null when none does.
+   Ref<Role> FindGrantedRole(int32_t roleId) const TARVEX_REQUIRES_SHARED(this);
    void AddRoleInt(StorageTransaction& transaction, const std::string& name,
                    const PrivSet& privileges, int32_t& roleId, bool system) TARVEX_REQUIRES(this);
    // Gives all permissions of one role another, in the storage as well if there is one.
@@ -287,6 +292,8 @@ private:
          TARVEX_REQUIRES(this);
    void CheckCallerHoldsRole(const std::string& entityId, const Role& role, bool propagate)
          TARVEX_REQUIRES(this);
+   // The same for the change of a role that others may have.
+   void CheckCallerHoldsChange(const PrivSet& before, const PrivSet& after) TARVEX_REQUIRES(this);
    void LogMissingPrivileges(const std::string& entityId, const std::list<std::string>& ids) const;
    std::string GetRootId() const;
 
@@ -296,10 +303,11 @@ private:
    void RefreshAffectedUsers(const Principals& principals, bool privilegesChanged)
          TARVEX_REQUIRES(this);
    void RefreshAllUsers(bool privilegesChanged) TARVEX_REQUIRES(this);
-   void RefreshUsers(const std::set<std::string>& users, bool privilegesChanged)
-         TARVEX_REQUIRES(this);
-   void Refresh(UserData& data) TARVEX_REQUIRES(this);
-   UserRights BuildUserEntries(const UserData& data) TARVEX_REQUIRES(this);
+   void RefreshUsers(const std::set<std::string>& users, bool privilegesChanged,
+                     GroupInfoCache& groups) TARVEX_REQUIRES(this);
+   void Refresh(UserData& data, GroupInfoCache& groups) TARVEX_REQUIRES(this);
+   void ForgetAnswers(const std::vector<std::string>& entityIds) TARVEX_REQUIRES(this);
+   UserRights BuildUserEntries(const UserData& data, GroupInfoCache& groups) TARVEX_REQUIRES(this);
    void RebuildViewMarks(UserData& data) TARVEX_REQUIRES(this);
    Ref<UserData> ConnectUser(const std::string& userName, Ref<System::AuthTokenHelper> token)
          TARVEX_REQUIRES(this);

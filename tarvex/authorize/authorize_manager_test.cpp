@@ -200,6 +200,24 @@ TEST_F(AuthorizeManagerTest, GrantsNothingToClosedSessions) {
    }
 }
 
+TEST_F(AuthorizeManagerTest, GrantsNothingToSessionsOfAnEarlierStart) {
+   Start();
+   Grant("a", "alice", 1);
+   const Ref<Session> alice = Connect("alice");
+   Ref<UserData> kept;
+   manager->GetUserData(alice.Get(), kept);
+   const Ref<Session> root = Connect("boss", true);
+   Start();
+   for (const Ref<Session>& session : {alice, root}) {
+      EXPECT_FALSE(Has(session, "a", "Doc.A"));
+      EXPECT_FALSE(manager->HasPrivilege(session.Get(), "Doc.A"));
+      EXPECT_FALSE(manager->HasRootAccess(session.Get()));
+   }
+   EXPECT_FALSE(manager->HasEntityPrivilege(kept.Get(), model->Get("a").Get(), "Doc.A"));
+   manager->AddConnection(alice.Get(), "alice", nullptr, false);
+   EXPECT_TRUE(Has(alice, "a", "Doc.A"));
+}
+
 TEST_F(AuthorizeManagerTest, RevokesFromEverySpellingOfAName) {
    directory->users.insert("CORP\\alice");
    Start();
@@ -220,6 +238,22 @@ TEST_F(AuthorizeManagerTest, AsksAgainForGroupsAtTheNextLogon) {
    directory->isDown = false;
    Connect("alice");
    EXPECT_TRUE(Has(early, "a", "Doc.A"));
+}
+
+TEST_F(AuthorizeManagerTest, KnowsAGroupByItsNameAlone) {
+   Start();
+   Grant("root", "alice", -2);
+   Grant("root", "bob", -2);
+   Grant("a", "staff", 1);
+   Grant("b", "guests", -5);
+   EXPECT_TRUE(Has(Connect("alice"), "a", "Doc.A"));
+
+   directory->groups = {{"visitors", {"alice"}}};
+   directory->heirs = {{"staff", "visitors"}};
+   EXPECT_FALSE(Has(Connect("alice"), "a", "Doc.A"));
+   EXPECT_TRUE(Has(Connect("bob"), "b", "System.Read"));
+   directory->groups["guests"] = {"bob"};
+   EXPECT_FALSE(Has(Connect("bob"), "b", "System.Read"));
 }
 
 TEST_F(AuthorizeManagerTest, AsksAgainWithTheFirstToken) {
@@ -301,6 +335,10 @@ TEST_F(AuthorizeManagerTest, ForgetsAnswersWhenTold) {
    model->tree["c"] = {"a", ""};
    manager->TrimUserCaches({"c"});
    EXPECT_TRUE(Has(session, "c", "Doc.A"));
+   // The entity is gone, and another one gets its id.
+   manager->RemoveAssociatedACL("c");
+   model->tree["c"] = {"b", ""};
+   EXPECT_FALSE(Has(session, "c", "Doc.A"));
 }
 
 TEST_F(AuthorizeManagerTest, LooksAtTheParentForSomePrivileges) {
@@ -445,6 +483,11 @@ TEST_F(AuthorizeManagerTest, GivesPermissionsTheRoleThatComesBack) {
    const Ref<Session> session = Connect("alice");
    EXPECT_THROW(manager->RemoveRole(50, false, false), AuthSystemRoleException);
    manager->RemoveRole(50, false, true);
+   // Nobody gets that way what ModifyRole refuses.
+   model->session = session.Get();
+   EXPECT_THROW(manager->CreateRoleWithId("plugin", SetOf({"Doc.A", "Doc.B"}), 50, true),
+                NoPermissionException);
+   model->session = nullptr;
    manager->CreateRoleWithId("plugin", SetOf({"Doc.B"}), 50, true);
    EXPECT_TRUE(Has(session, "a", "Doc.B"));
    EXPECT_FALSE(Has(session, "a", "Doc.A"));

@@ -29,13 +29,13 @@ EntityPath AuthorizeManager::GetEntityPath(const std::string& entityId) const {
 // --- Who is asking ---
 
 bool AuthorizeManager::GetUserData(Session* session, Ref<UserData>& data) const {
-   const SessionAccess access(session);
+   const SessionAccess access(session, *_userCache);
    data = access.GetUserData();
    return access.IsRoot();
 }
 
 std::string AuthorizeManager::GetUser(Session* session) const {
-   return SessionAccess(session).GetUserName();
+   return SessionAccess(session, *_userCache).GetUserName();
 }
 
 std::string AuthorizeManager::GetCurrentUser() const {
@@ -50,7 +50,7 @@ bool AuthorizeManager::HasRootAccess(Session* session) const {
    if (!session) {
       return true;
    }
-   const SessionAccess access(session);
+   const SessionAccess access(session, *_userCache);
    if (access.IsRoot()) {
       return true;
    }
@@ -65,7 +65,7 @@ bool AuthorizeManager::HasPrivilege(Session* session, const std::string& privile
    if (privilegeId == kAnonymousPrivilege || !session) {
       return true;
    }
-   const SessionAccess access(session);
+   const SessionAccess access(session, *_userCache);
    if (access.IsRoot()) {
       return true;
    }
@@ -84,7 +84,7 @@ bool AuthorizeManager::HasEntityPrivilege(Session* session, AuthEntity* entity,
    if (!session) {
       return true;
    }
-   const SessionAccess access(session);
+   const SessionAccess access(session, *_userCache);
    return access.IsRoot() ||
           HasEntityPrivilegeInt(access.GetUserData(), entity, privilegeId, skipParentCheck);
 }
@@ -104,7 +104,7 @@ bool AuthorizeManager::HasEntityPrivilegeList(
    if (checks.empty() || !session) {
       return true;
    }
-   const SessionAccess access(session);
+   const SessionAccess access(session, *_userCache);
    if (access.IsRoot()) {
       return true;
    }
@@ -123,7 +123,7 @@ bool AuthorizeManager::HasEntityPrivilegeInt(UserData* data, AuthEntity* entity,
    if (privilegeId == kAnonymousPrivilege) {
       return true;
    }
-   if (!data || !data->IsConnected()) {
+   if (!data || !data->IsConnectedTo(*_userCache)) {
       return false;
    }
    Ref<Privilege> added;
@@ -194,7 +194,7 @@ void AuthorizeManager::GetEntityPrivileges(Session* session, AuthEntity* entity,
                                            std::list<std::string>& privilegeIds) {
    Ref<EntityAccess> access;
    if (session) {
-      const SessionAccess held(session);
+      const SessionAccess held(session, *_userCache);
       if (!held.IsRoot()) {
          const UserData* const data = held.GetUserData();
          if (!data) {
@@ -220,7 +220,7 @@ void AuthorizeManager::GetEntityRoles(Session* session, AuthEntity* entity,
    if (!session) {
       return;
    }
-   const SessionAccess held(session);
+   const SessionAccess held(session, *_userCache);
    const UserData* const data = held.GetUserData();
    Ref<EntityAccess> access;
    if (held.IsRoot()) {

@@ -194,9 +194,10 @@ void AuthorizeManager::GetACE(AuthEntity* entity, const std::string& principal, 
 }
 
 // The list goes whatever the storage says of single permissions; what it keeps is met again at the
-// next start.
+// next start. Another entity may get the id, so the answers that users have had go, too.
 void AuthorizeManager::RemoveAssociatedACL(const std::string& entityId) {
    const WriteHolder lock(this);
+   ForgetAnswers({entityId});
    const auto list = _acls.find(entityId);
    if (list == _acls.end()) {
       return;

@@ -129,7 +129,7 @@ void AuthorizeManager::CheckCallerHolds(const std::string& entityId, const PrivS
    if (!session) {
       return;
    }
-   const SessionAccess caller(session);
+   const SessionAccess caller(session, *_userCache);
    if (caller.IsRoot()) {
       return;
    }
@@ -155,6 +155,13 @@ void AuthorizeManager::CheckCallerHoldsRole(const std::string& entityId, const R
    CheckCallerHolds(entityId, role.privileges, propagate ? role.privileges : PrivSet());
 }
 
+// Whoever has the role may have it below the root, so what is added must reach there, too.
+void AuthorizeManager::CheckCallerHoldsChange(const PrivSet& before, const PrivSet& after) {
+   const PrivSet added = after & ~before;
+   const PrivSet removed = before & ~after;
+   CheckCallerHolds(GetRootId(), added | removed, added);
+}
+
 // --- Roles ---
 
 Ref<Role> AuthorizeManager::FindRoleOrThrow(int32_t roleId) const {
@@ -169,6 +176,18 @@ Ref<Role> AuthorizeManager::FindChangeableRole(int32_t roleId, bool system) cons
    Ref<Role> role = FindRoleOrThrow(roleId);
    if (role->system && !system) {
       throw AuthSystemRoleException();
+   }
+   return role;
+}
+
+Ref<Role> AuthorizeManager::FindGrantedRole(int32_t roleId) const {
+   Ref<Role> role;
+   for (const auto& [id, list] : _acls) {
+      list->ForEachACE([&](const AccessControlEntry&, const ACE& ace, bool) {
+         if (ace.role->id == roleId) {
+            role = ace.role;
+         }
+      });
    }
    return role;
 }
@@ -196,7 +215,6 @@ void AuthorizeManager::ReassignRole(int32_t fromId, const Ref<Role>& to, Storage
    }
 }
 
-// Permissions may name the role already, if it is a system role that comes back.
 void AuthorizeManager::AddRoleInt(StorageTransaction& transaction, const std::string& name,
                                   const PrivSet& privileges, int32_t& roleId, bool system) {
    const auto data = MakeRef<RoleData>(roleId, name);
@@ -251,6 +269,9 @@ void AuthorizeManager::CreateRoleWithId(const std::string& name, const PrivSet& 
    if (name.empty()) {
       throw AuthInvalidRoleNameException();
    }
+   if (const Ref<Role> old = FindGrantedRole(roleId)) {
+      CheckCallerHoldsChange(old->privileges, _roles->Complete(privileges));
+   }
    StorageTransaction transaction(*_storage);
    AddRoleInt(transaction, name, privileges, roleId, system);
 }
@@ -274,10 +295,7 @@ void AuthorizeManager::ModifyRole(int32_t roleId, const std::string& name, PrivS
       throw AuthInvalidRoleNameException();
    }
    privileges = _roles->Complete(privileges);
-   // Whoever has the role may have it below the root, so what is added must reach there, too.
-   const PrivSet added = privileges & ~role->privileges;
-   const PrivSet removed = role->privileges & ~privileges;
-   CheckCallerHolds(GetRootId(), added | removed, added);
+   CheckCallerHoldsChange(role->privileges, privileges);
    if (!system) {
       const auto data = MakeRef<RoleData>(roleId, name);
       ThrowUnlessStored(_storage->ModifyRole(data.Get(), _roles->GetStoredIds(privileges)));

@@ -36,10 +36,11 @@ bool AuthorizeManager::AddConnection(Session* session, const std::string& userNa
 
 Ref<UserData> AuthorizeManager::ConnectUser(const std::string& userName,
                                             Ref<System::AuthTokenHelper> token) {
+   GroupInfoCache groups(*_directory, _logger.Get());
    Ref<UserData> data;
    if (!_userCache->FindUserData(userName, data)) {
       data = new UserData(userName, std::move(token), _userCache->GetMaxEntityCache());
-      Refresh(*data);
+      Refresh(*data, groups);
       return data;
    }
    const bool isFirstToken = token && !data->GetToken();
@@ -47,7 +48,7 @@ Ref<UserData> AuthorizeManager::ConnectUser(const std::string& userName,
       data->SetToken(std::move(token));
    }
    if (isFirstToken || !data->GetRights().isComplete) {
-      Refresh(*data);
+      Refresh(*data, groups);
    }
    return data;
 }
@@ -78,6 +79,10 @@ void AuthorizeManager::ClearUserCaches() {
 
 void AuthorizeManager::TrimUserCaches(const std::vector<std::string>& entityIds) {
    const WriteHolder lock(this);
+   ForgetAnswers(entityIds);
+}
+
+void AuthorizeManager::ForgetAnswers(const std::vector<std::string>& entityIds) {
    ++_moves;
    for (const UserCache::User& user : _userCache->GetUsers()) {
       user.data->GetCache().RemoveCachedAccess(entityIds);
@@ -162,9 +167,9 @@ void AuthorizeManager::Apply(ACLChanges& changes) {
    changes.Apply(_acls);
 }
 
-UserRights AuthorizeManager::BuildUserEntries(const UserData& data) {
+UserRights AuthorizeManager::BuildUserEntries(const UserData& data, GroupInfoCache& groups) {
    LogTo(_logger.Get(), Logger::kInfo, "[Auth]: User %1", data.GetUser());
-   UserEvaluation evaluation{*_directory, _logger.Get(), data.GetUser(), data.GetToken().Get()};
+   UserEvaluation evaluation{*_directory, groups, data.GetUser(), data.GetToken().Get()};
    UserRights rights;
    for (const auto& [id, list] : _acls) {
       UserDataEntry entry;
@@ -179,11 +184,11 @@ UserRights AuthorizeManager::BuildUserEntries(const UserData& data) {
 
 // The old rights go first, and the new ones are made aside: a part of them may lack a NoAccess. The
 // host, when it is asked for the tree, may change roles; then it all begins again.
-void AuthorizeManager::Refresh(UserData& data) {
+void AuthorizeManager::Refresh(UserData& data, GroupInfoCache& groups) {
    data.Drop();
    for (;;) {
       const uint64_t changes = _changes;
-      UserRights rights = BuildUserEntries(data);
+      UserRights rights = BuildUserEntries(data, groups);
       rights.viewMarks = MarkAncestorsForView(rights.entries, *_model);
       const std::string rootId = GetRootId();
       if (changes == _changes) {
@@ -210,26 +215,12 @@ void AuthorizeManager::RefreshAffectedUsers(const Principals& principals, bool p
    if (principals.users.empty() && principals.groups.empty()) {
       return;
    }
-   GroupInfoCache groups;
+   GroupInfoCache groups(*_directory, _logger.Get());
+   // Where nobody can tell, a refresh denies what may be denied, and lifts it when that is over.
    const auto isInGroup = [&](const UserData& data, const std::string& group) {
-      if (data.GetRights().matchedGroups.contains(group)) {
-         return true;
-      }
-      GroupInfo& known = groups[group];
-      if (known.result == UserValidationResult::kNotFound) {
-         return false;
-      }
-      try {
-         if (!known.info) {
-            _directory->GetUserInfo(group, true, known.info);
-         }
-         return _directory->IsGroupMember(known.info.Get(), data.GetUser(), data.GetToken().Get());
-      } catch (const AuthUserNotFoundException&) {
-         known.result = UserValidationResult::kNotFound;
-         return false;
-      } catch (const AuthUserException&) {
-         return true;  // nobody can tell, and a refresh denies what may be denied
-      }
+      const UserRights& rights = data.GetRights();
+      return !rights.isComplete || rights.matchedGroups.contains(group) ||
+             groups.IsMember(group, data.GetUser(), data.GetToken().Get()) != Match::kNo;
    };
    const auto isAffected = [&](const UserData& data) {
       return std::any_of(principals.users.begin(), principals.users.end(),
@@ -252,7 +243,7 @@ void AuthorizeManager::RefreshAffectedUsers(const Principals& principals, bool p
       RefreshAllUsers(privilegesChanged);
       return;
    }
-   RefreshUsers(affected, privilegesChanged);
+   RefreshUsers(affected, privilegesChanged, groups);
 }
 
 void AuthorizeManager::RefreshAllUsers(bool privilegesChanged) {
@@ -260,10 +251,12 @@ void AuthorizeManager::RefreshAllUsers(bool privilegesChanged) {
    for (const UserCache::User& user : _userCache->GetUsers()) {
       all.insert(user.data->GetUser());
    }
-   RefreshUsers(all, privilegesChanged);
+   GroupInfoCache groups(*_directory, _logger.Get());
+   RefreshUsers(all, privilegesChanged, groups);
 }
 
-void AuthorizeManager::RefreshUsers(const std::set<std::string>& users, bool privilegesChanged) {
+void AuthorizeManager::RefreshUsers(const std::set<std::string>& users, bool privilegesChanged,
+                                    GroupInfoCache& groups) {
    if (users.empty()) {
       return;
    }
@@ -272,7 +265,7 @@ void AuthorizeManager::RefreshUsers(const std::set<std::string>& users, bool pri
          continue;
       }
       try {
-         Refresh(*user.data);
+         Refresh(*user.data, groups);
       } catch (const std::exception& exception) {
          LogTo(_logger.Get(), Logger::kWarning,
                "[Authorize] Failed to recalculate permissions for user session %1: %2",

@@ -39,7 +39,7 @@ void UserCache::Add(const AuthorizeSessionObject* session, const std::string& se
    Connected& user = _users[data->GetUser()];
    user.data = data;
    user.sessionIds.emplace(session, sessionId);
-   data->SetConnected(true);
+   data->SetConnectedTo(this);
 }
 
 void UserCache::Remove(const AuthorizeSessionObject* session, UserData& data) {
@@ -47,7 +47,7 @@ void UserCache::Remove(const AuthorizeSessionObject* session, UserData& data) {
    const auto user = _users.find(data.GetUser());
    if (user != _users.end() && user->second.sessionIds.erase(session) != 0 &&
        user->second.sessionIds.empty()) {
-      data.SetConnected(false);
+      data.SetConnectedTo(nullptr);
       _users.erase(user);
    }
 }

@@ -61,6 +61,7 @@ public:
    void SessionClosed() override;
    void GetStats(PerfCounter::LwStatsBuilder&) override {}
 
+   bool BelongsTo(const UserCache& userCache) const { return _userCache == &userCache; }
    bool IsRoot() const { return _root && !_closed; }
    // Lives as long as this object.
    UserData* GetUserData() const { return _closed ? nullptr : _userData.Get(); }

@@ -14,6 +14,7 @@ class EntityAccess;
 class EntityCache;
 struct EntityPath;
 class Roles;
+class UserCache;
 struct UserRights;
 
 // One connected user's rights, shared by all its sessions. The manager's lock guards all but the
@@ -29,9 +30,10 @@ public:
    void SetToken(Ref<System::AuthTokenHelper> token) { _token = std::move(token); }
    EntityCache& GetCache() const { return *_cache; }
    const UserRights& GetRights() const { return *_rights; }
-   // False once the last session has ended: nobody refreshes the rights then.
-   bool IsConnected() const { return _connected; }
-   void SetConnected(bool connected) { _connected = connected; }
+   // Whether these users include this one. Once its last session has ended it belongs to nobody,
+   // and nobody refreshes the rights.
+   bool IsConnectedTo(const UserCache& users) const { return _users == &users; }
+   void SetConnectedTo(const UserCache* users) { _users = users; }
    // Whether the user sees the root.
    bool HasViewOnRoot() const { return _viewOnRoot; }
 
@@ -61,7 +63,7 @@ private:
    const Ref<EntityCache> _cache;
    const std::unique_ptr<UserRights> _rights;
    std::atomic<bool> _viewOnRoot{false};
-   std::atomic<bool> _connected{false};
+   std::atomic<const UserCache*> _users{nullptr};  // its sessions keep it
 };
 
 }  // namespace Tarvex::Authorize

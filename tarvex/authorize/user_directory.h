@@ -73,8 +73,9 @@ public:
    virtual void GetUserResult(UserInfo* info, Ref<UserResult>& result) = 0;
    // Whether two names mean the same account.
    virtual bool IsUserEqual(const std::string& a, const std::string& b) = 0;
-   // Whether the token's user belongs to the group, which this directory has found before.
-   // AuthUserException when it cannot tell.
+   // Whether the token's user belongs to the group, which this directory has just found.
+   // AuthUserException when it cannot tell. Without a token nobody is a member: false then says
+   // that the account of this name is certainly none, or that there is no such account.
    virtual bool IsGroupMember(UserInfo* group, const std::string& userName,
                               System::AuthTokenHelper* token) = 0;
    virtual std::string GetLocalDomain() = 0;

@@ -82,10 +82,17 @@ System::AuthResult UserDirectoryWindows::Authenticate(std::string& userName,
          return System::AuthFailure;
       }
    }
+   // The system also knows accounts by names that are not their own, "dora@corp.test" for one.
+   const auto logOn = [&](const std::string& name) {
+      const System::AuthResult result = System::AuthenticateUser(name, password, token);
+      if (token) {
+         userName = GetIdentity(token.Get())->name;
+      }
+      return result;
+   };
    const bool isBare = !HasDomain(userName);
    const std::string bareName = userName;
-   const System::AuthResult result =
-         System::AuthenticateUser((isBare ? ".\\" : "") + userName, password, token);
+   const System::AuthResult result = logOn((isBare ? ".\\" : "") + userName);
    const std::string domain = GetLocalDomain();
    if (token || result == System::AuthPasswordExpired || !isBare || domain.empty()) {
       return result;
@@ -96,7 +103,7 @@ System::AuthResult UserDirectoryWindows::Authenticate(std::string& userName,
    } catch (const AuthUserNotFoundException&) {
       return result;
    }
-   return System::AuthenticateUser(userName, password, token);
+   return logOn(userName);
 }
 
 void UserDirectoryWindows::GetDefaultPrincipal(std::string& principal, bool& isGroup) {
@@ -166,9 +173,11 @@ bool UserDirectoryWindows::IsGroupMember(UserInfo* group, const std::string& use
       }
       throw AuthUserException(userName);
    }
+   const Platform::Identity* const identity = GetIdentity(token);
    bool isMember = false;
    // A user's number says nothing about groups.
-   if (!own->isGroup || !ADS_IsTokenMember(own->id, GetIdentity(token), isMember)) {
+   if (!own->isGroup || !(identity ? ADS_IsTokenMember(own->id, *identity, isMember)
+                                   : ADS_IsNoMember(own->id, userName))) {
       throw AuthUserException(userName);
    }
    return isMember;

@@ -1,6 +1,8 @@
 #include "tarvex/authorize/user_directory_windows.h"
 
+#include <dlfcn.h>
 #include <nss.h>
+#include <pwd.h>
 
 #include "tarvex/authorize/auth_exception.h"
 #include "tarvex/platform/host.h"
@@ -204,6 +206,63 @@ TEST_F(LocalDirectory, LogsOnUnderTheCanonicalNameWithTheUsersGroups) {
          EXPECT_EQ(_directory->IsGroupMember(administrators.Get(), user, token.Get()),
                    each.isAdministrator);
          EXPECT_THROW(_directory->IsGroupMember(own.Get(), user, nullptr), AuthUserException);
+      }
+   }
+}
+
+// In place of the system's: a domain knows its account by other names, too.
+extern "C" int getpwnam_r(const char* name, passwd* record, char* buffer, size_t size,
+                          passwd** found) {
+   for (const char* const known : {"dora@corp.test", "corp.test\\dora", "CORP\\dora"}) {
+      if (strcasecmp(name, known) == 0) {
+         *record = {};
+         record->pw_name = strcpy(buffer, "CORP\\dora");
+         record->pw_uid = record->pw_gid = 1;
+         *found = record;
+         return 0;
+      }
+   }
+   static const auto system = reinterpret_cast<decltype(&getpwnam_r)>(dlsym(RTLD_NEXT, __func__));
+   return system(name, record, buffer, size, found);
+}
+
+TEST_F(LocalDirectory, LogsOnUnderTheAccountsOwnNameWhateverWasTyped) {
+   ldap_set_option(nullptr, LDAP_OPT_DEFBASE, "dc=corp,dc=test");
+   ASSERT_TRUE(_directory->Init(false, false, "", ""));
+   Platform::SetAuthenticator([](const auto&) { return 0; });
+   for (const char* const typed :
+        {"dora@corp.test", "corp.test\\dora", "CORP\\dora", "corp\\dora", ".\\dora@corp.test"}) {
+      std::string user = typed;
+      Ref<System::AuthTokenHelper> token;
+      EXPECT_EQ(_directory->Authenticate(user, "s3cret", token), System::AuthSuccess) << typed;
+      EXPECT_EQ(user, "CORP\\dora") << typed;
+   }
+   Platform::SetAuthenticator({});
+}
+
+TEST_F(LocalDirectory, KnowsWithoutATokenOnlyWhoIsInNoGroup) {
+   const struct {
+      const char* user;
+      const char* group;
+      bool isCertain;
+   } cases[] = {
+         {"nobody", "daemon", true},
+         {"no-such-user", "daemon", true},
+         {"root", "daemon", true},
+         {"daemon", "daemon", false},
+         {"root", "root", false},
+         // Somebody's, but not the account's own name.
+         {".\\nobody", "daemon", false},
+         {"dora@corp.test", "nogroup", false},
+   };
+   for (const auto& each : cases) {
+      Ref<UserInfo> group;
+      _directory->GetUserInfo(each.group, true, group);
+      if (each.isCertain) {
+         EXPECT_FALSE(_directory->IsGroupMember(group.Get(), each.user, nullptr)) << each.user;
+      } else {
+         EXPECT_THROW(_directory->IsGroupMember(group.Get(), each.user, nullptr), AuthUserException)
+               << each.user;
       }
    }
 }

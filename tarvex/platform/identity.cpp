@@ -155,7 +155,7 @@ bool FindAccount(const std::string& name, Identity& identity) {
       count = static_cast<int>(groups.size());
    }
    groups.resize(count);
-   identity = {record.pw_uid, record.pw_gid, std::move(groups)};
+   identity = {record.pw_uid, record.pw_gid, std::move(groups), false, record.pw_name};
    return true;
 }
 

@@ -15,6 +15,7 @@ struct Identity {
    uint32_t group;
    std::vector<uint32_t> groups;
    bool isFromPeer = false;  // read from a connection, not made by a logon
+   std::string name{};       // canonical; only FindAccount sets it
 
    bool IsAdministrator() const { return user == 0; }
    TARVEX_API bool IsMember(uint32_t wanted) const;

@@ -27,6 +27,8 @@ class Directory : public ObjectImpl, public virtual UserDirectory {
 public:
    std::set<std::string> users;
    std::map<std::string, std::set<std::string>> groups;
+   // Which group got the number of one that is gone.
+   std::map<std::string, std::string> heirs;
    bool isDown = false;
    std::string unreachable;   // the one name that it cannot look up
    bool needsTokens = false;  // to tell who is in a group
@@ -62,7 +64,9 @@ public:
       if (isDown) {
          throw AuthUserException(user);
       }
-      return (token || !needsTokens) && groups[group->GetName()].contains(user);
+      const auto heir = heirs.find(group->GetName());
+      const std::string& name = heir == heirs.end() ? group->GetName() : heir->second;
+      return (token || !needsTokens) && groups[name].contains(user);
    }
    bool NormalizePrincipalName(const std::string&, std::string&) override { return false; }
    std::string GetSsoDomainName(const std::string& domain) override { return domain; }
