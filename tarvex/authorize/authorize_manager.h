@@ -82,7 +82,7 @@ public:
    // go on. When only the storage refuses that permission, it is logged, and root sessions alone
    // can do everything. Takes references on all but the helper. Sessions that were connected before
    // have no rights until AddConnection gives them new ones.
-   static bool Init(UserDirectory* directory, StorageProvider* storage, AppModelProvider* model,
+   [[nodiscard]] static bool Init(UserDirectory* directory, StorageProvider* storage, AppModelProvider* model,
                     Service::Logger* logger, StartupHelper& helper);
    // Null before Init and after Shutdown.
    static void GetInstance(Ref<AuthorizeManager>& instance);
@@ -93,8 +93,9 @@ public:
    static void Shutdown();
 
    // --- Questions: manager_checks.cpp ---
-   // A null session may do everything, and everybody has "System.Anonymous". An unknown privilege
-   // is an AuthPrivilegeNotFoundException.
+   // A null session is the server itself and may do everything: whoever looks a client's session up
+   // has to see that it was found. Everybody has "System.Anonymous". An unknown privilege is an
+   // AuthPrivilegeNotFoundException.
 
    // Whether the session has the privilege anywhere.
    bool HasPrivilege(Session* session, const std::string& privilegeId);
@@ -126,7 +127,7 @@ public:
    void GetEntityRoles(Session* session, AuthEntity* entity, std::list<int32_t>& roleIds);
    // The index in a PrivSet.
    int32_t PrivIdToIndex(const std::string& privilegeId);
-   // Empty for a session that has no user or is closed.
+   // Empty for a session that has no user or is closed, and for none.
    std::string GetUser(Session* session) const;
    // Returns whether the session may do everything; then it has no data.
    bool GetUserData(Session* session, Ref<UserData>& data) const;
@@ -134,6 +135,10 @@ public:
 
    // --- Privileges and roles: manager_roles.cpp ---
    // A session can give and take only what it holds itself on the root.
+   //
+   // Roles that are not stored, system and ephemeral ones, end with the process. Init deletes the
+   // permissions that grant them, unless the host has made them again by then: at the latest in
+   // StorageProvider::LoadACEs, with CreateRoleWithId.
 
    void AddPrivileges(const std::list<PrivilegeDef>& privileges, bool ignoreExisting);
    // Returns whether any was new.

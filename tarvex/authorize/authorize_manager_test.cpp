@@ -150,10 +150,11 @@ TEST_F(AuthorizeManagerTest, AnswersForEveryKindOfSession) {
       Session* session;
       bool anonymous, writesAnywhere, writes, seesRoot;
       std::list<int32_t> roles;
-   } cases[] = {{nullptr, true, true, true, true, {}},
-                {root.Get(), true, true, true, true, {-1}},
-                {alice.Get(), true, true, false, true, {-3}},
-                {stranger.Get(), true, false, false, false, {-4}}};
+      const char* name;
+   } cases[] = {{nullptr, true, true, true, true, {}, ""},
+                {root.Get(), true, true, true, true, {-1}, "boss"},
+                {alice.Get(), true, true, false, true, {-3}, "alice"},
+                {stranger.Get(), true, false, false, false, {-4}, ""}};
    for (const auto& test : cases) {
       const Ref<AuthEntity> entity = model->Get("c");
       EXPECT_EQ(manager->HasEntityPrivilege(test.session, entity.Get(), "System.Anonymous"),
@@ -164,8 +165,10 @@ TEST_F(AuthorizeManagerTest, AnswersForEveryKindOfSession) {
       std::list<int32_t> roles{99};
       manager->GetEntityRoles(test.session, entity.Get(), roles);
       EXPECT_EQ(roles, test.roles);
+      EXPECT_EQ(manager->GetUser(test.session), test.name);
    }
    EXPECT_TRUE(manager->HasEntityPrivilege(nullptr, model->Get("c").Get(), "Doc.A"));
+   manager->RemoveConnection(nullptr);
    EXPECT_THROW(manager->HasPrivilege(alice.Get(), "system.anonymous"),
                 AuthPrivilegeNotFoundException);
    int32_t passed = -1;
@@ -423,6 +426,26 @@ TEST_F(AuthorizeManagerTest, GivesIndexesToPrivileges) {
                 AuthPrivilegeMaxNumberReachedException);
 }
 
+// A change under way, when it is undone, would take them out of the storage again.
+TEST_F(AuthorizeManagerTest, StoresPrivilegesBetweenOtherChanges) {
+   Start();
+   bool isLocked = false;
+   storage->onPrivileges = [&] { isLocked = manager->IsReadLocked(); };
+   EXPECT_TRUE(manager->AddPrivilegesToStorage({{"New.A", "New"}}));
+   EXPECT_TRUE(isLocked);
+}
+
+TEST_F(AuthorizeManagerTest, AddsPrivilegesAlsoWithoutTheRolesThatHaveThemAll) {
+   Start();
+   manager->RemoveRole(-1, false, true);
+   manager->RemoveRole(-6, false, true);
+   manager->AddPrivileges({{"New.A", "New"}}, false);
+   EXPECT_EQ(manager->PrivIdToIndex("New.A"), 6);
+   int32_t role = 0;
+   manager->CreateRole("new", SetOf({"New.A"}), role);
+   EXPECT_EQ(PrivilegesOf(role).size(), 4u);
+}
+
 TEST_F(AuthorizeManagerTest, TellsTheHostOfRoles) {
    Start();
    Grant("a", "alice", 1);
@@ -583,11 +606,23 @@ TEST_F(AuthorizeManagerTest, LetsNobodyGiveMoreThanItHolds) {
    PrivSet more = SetOf({"Doc.A", "Doc.B"});
    EXPECT_THROW(manager->ModifyRole(1, "writer", more, false, false), NoPermissionException);
    EXPECT_THROW(manager->MoveRolePermissions(1, -1), NoPermissionException);
+   EXPECT_THROW(manager->MoveRolePermissions(1, -5), NoPermissionException);
    EXPECT_FALSE(Has(session, "c", "Doc.A"));
    const Ref<Session> admin = Connect("admin");
    model->session = admin.Get();
    manager->ModifyACE(model->Get("a").Get(), "alice", false, -1, true);
    EXPECT_TRUE(Has(session, "c", "Doc.A"));
+}
+
+TEST_F(AuthorizeManagerTest, LetsNobodySpreadWhatASecondParentGives) {
+   Start();
+   Grant("b", "alice", 1);
+   const Ref<Session> session = Connect("alice");
+   model->session = session.Get();
+   EXPECT_TRUE(Has(session, "c", "Doc.A"));
+   EXPECT_FALSE(Has(session, "d", "Doc.A"));
+   EXPECT_THROW(Grant("c", "alice", 1), NoPermissionException);
+   Grant("c", "alice", 1, false);
 }
 
 TEST_F(AuthorizeManagerTest, LetsNobodyTakeWhatItDoesNotHold) {

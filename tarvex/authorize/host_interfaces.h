@@ -72,6 +72,7 @@ public:
    virtual bool CommitTransaction() = 0;
    virtual bool AbortTransaction() = 0;
 
+   // Others ask the manager meanwhile, so this may ask and list, but change nothing.
    virtual void StorePrivileges(const std::list<PrivilegeDef>& privileges) = 0;
 
    // These hand out numbers that are in use nowhere, also not by permissions stored before.
@@ -112,7 +113,8 @@ public:
    // deletes the permissions of unknown entities.
    virtual bool GetEntity(const std::string& id, Ref<AuthEntity>& entity) = 0;
    virtual void GetRootEntity(Ref<AuthEntity>& root) = 0;
-   // The client for whom the calling thread works, or null. Adds no reference.
+   // The client for whom the calling thread works. Adds no reference. Null is the server itself, and
+   // may do everything: never answer so for a client whose session was not found.
    virtual Session* GetCurrentSession() = 0;
    // Fills in the paths of the entities named. The flag is always true.
    virtual void GetEntityPaths(bool flag, std::vector<EntityPath>& paths) = 0;
@@ -120,6 +122,8 @@ public:
    // permissions.
    virtual void OnEffectiveRoleChanges(const std::set<std::string>& users,
                                        bool privilegesChanged) = 0;
+   // Of changes of roles the host hears last, after OnEffectiveRoleChanges: everybody's rights are
+   // right by then, whatever happens here.
    virtual void OnRoleModified(int32_t id, const std::string& oldName, const std::string& newName,
                                const std::list<std::string>& privilegeIds,
                                const std::list<std::string>& added,

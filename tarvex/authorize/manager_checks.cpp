@@ -29,13 +29,17 @@ EntityPath AuthorizeManager::GetEntityPath(const std::string& entityId) const {
 // --- Who is asking ---
 
 bool AuthorizeManager::GetUserData(Session* session, Ref<UserData>& data) const {
+   if (!session) {
+      data.Reset();
+      return true;
+   }
    const SessionAccess access(session, *_userCache);
    data = access.GetUserData();
    return access.IsRoot();
 }
 
 std::string AuthorizeManager::GetUser(Session* session) const {
-   return SessionAccess(session, *_userCache).GetUserName();
+   return session ? SessionAccess(session, *_userCache).GetUserName() : std::string();
 }
 
 std::string AuthorizeManager::GetCurrentUser() const {

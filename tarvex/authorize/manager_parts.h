@@ -11,7 +11,7 @@
 // A thread takes the locks of authorize/ in this order:
 //
 // 1. AuthorizeManager::_storageMutex lets one AddPrivilegesToStorage at a time call the storage,
-//    without the manager's lock, so that checks go on.
+//    under the manager's read lock, so that checks go on.
 // 2. The manager's own guards the permissions, the tables of privileges and roles, and the rights
 //    of connected users. Under it the manager calls the storage, the directory, the host's model
 //    and whoever takes a list, however long they need. Only the paths for a check and the names for

@@ -39,7 +39,8 @@ void AuthorizeManager::AddPrivileges(const std::list<PrivilegeDef>& privileges,
    RefreshAllUsers(true);
 }
 
-// The storage is called without this lock: checks go on, and another AddPrivileges may come first.
+// The storage is called under the read lock: checks go on, and no other change has a transaction
+// open, which could take the privileges along when it is undone.
 bool AuthorizeManager::AddPrivilegesToStorage(const std::list<PrivilegeDef>& privileges) {
    const Platform::MutexLock storageLock(_storageMutex);
    std::list<PrivilegeDef> added;
@@ -49,12 +50,12 @@ bool AuthorizeManager::AddPrivilegesToStorage(const std::list<PrivilegeDef>& pri
       std::copy_if(
             privileges.begin(), privileges.end(), std::back_inserter(added),
             [&](const auto& definition) { return !_roles->FindPrivilege(definition.id, known); });
+      if (added.empty()) {
+         return false;
+      }
       _roles->CheckRoomFor(added.size());
+      _storage->StorePrivileges(added);
    }
-   if (added.empty()) {
-      return false;
-   }
-   _storage->StorePrivileges(added);
    const WriteHolder lock(this);
    _roles->AddPrivileges(added);
    ++_changes;
@@ -140,7 +141,7 @@ void AuthorizeManager::CheckCallerHolds(const std::string& entityId, const PrivS
       if (!data->ComputeEntityAccess(path, *_roles, access)) {
          access = Roles::GetEmptyAccess();
       }
-      missing = (here & ~*access) | (below & ~*data->ComputePropagatedAccess(path, *_roles));
+      missing = (here & ~*access) | (below & ~*data->ComputePropagatedAccess(path));
    }
    std::list<std::string> ids = _roles->GetIds(missing);
    ids.remove(std::string(kAnonymousPrivilege));
@@ -351,7 +352,7 @@ void AuthorizeManager::RemoveRole(int32_t roleId, bool failIfUsed, bool system) 
 
 void AuthorizeManager::MoveRolePermissions(int32_t fromId, int32_t toId) {
    const WriteHolder lock(this);
-   FindRoleOrThrow(fromId);
+   const Ref<Role> from = FindRoleOrThrow(fromId);
    const Ref<Role> to = FindRoleOrThrow(toId);
    if (fromId == toId) {
       throw AuthSameRoleException();
@@ -362,6 +363,7 @@ void AuthorizeManager::MoveRolePermissions(int32_t fromId, int32_t toId) {
    if (toId == kViewRole || toId == kAnonymousRole) {
       throw AuthSystemRoleException();
    }
+   CheckCallerHoldsRole(GetRootId(), *from, false);
    CheckCallerHoldsRole(GetRootId(), *to, true);
    ACLChanges changes;
    Principals affected;

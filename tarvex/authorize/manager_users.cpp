@@ -55,7 +55,9 @@ Ref<UserData> AuthorizeManager::ConnectUser(const std::string& userName,
 
 void AuthorizeManager::RemoveConnection(Session* session) const {
    Ref<SessionAuthData> data;
-   session->GetAuthData(data);
+   if (session) {
+      session->GetAuthData(data);
+   }
    if (data) {
       data->SessionClosed();
    }

@@ -85,9 +85,12 @@ void Roles::AddPrivileges(const std::list<PrivilegeDef>& definitions) {
    }
    _privileges.merge(added);
    _privilegeList.splice(_privilegeList.end(), inOrder);
-   _roles.at(kAdminRole)->privileges |= forAdmin;
-   if (const auto role = _roles.find(kNoCryptoAdminRole); role != _roles.end()) {
-      role->second->privileges |= forNoCryptoAdmin;  // hosts may have removed it
+   // Hosts may have removed either role.
+   for (const auto& [id, privileges] :
+        {std::pair(kAdminRole, forAdmin), std::pair(kNoCryptoAdminRole, forNoCryptoAdmin)}) {
+      if (const auto role = _roles.find(id); role != _roles.end()) {
+         role->second->privileges |= privileges;
+      }
    }
 }
 

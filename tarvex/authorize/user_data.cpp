@@ -106,17 +106,14 @@ bool UserData::ComputeEntityAccess(const EntityPath& path, const Roles& roles,
    return found;
 }
 
-Ref<EntityAccess> UserData::ComputePropagatedAccess(const EntityPath& path,
-                                                    const Roles& roles) const {
+// The entity's second way does not lead on: what lies below has only the first above it.
+Ref<EntityAccess> UserData::ComputePropagatedAccess(const EntityPath& path) const {
    const auto entry = _rights->entries.find(path.entityId);
    if (entry != _rights->entries.end() && entry->second.propagated->HasRoles()) {
       return entry->second.propagated;
    }
-   Ref<EntityAccess> access = Roles::GetEmptyAccess();
-   if (!path.primaryPath.empty()) {
-      Inherit(_rights->entries, path, roles, access);
-   }
-   return access;
+   const Ref<EntityAccess>* const access = FindInheritedAccess(_rights->entries, path.primaryPath);
+   return access ? *access : Roles::GetEmptyAccess();
 }
 
 }  // namespace Tarvex::Authorize

@@ -50,7 +50,7 @@ public:
    bool ComputeEntityAccess(const EntityPath& path, const Roles& roles,
                             Ref<EntityAccess>& access) const;
    // What the user has on all that lies below an entity, unless permissions there say otherwise.
-   Ref<EntityAccess> ComputePropagatedAccess(const EntityPath& path, const Roles& roles) const;
+   Ref<EntityAccess> ComputePropagatedAccess(const EntityPath& path) const;
 
 protected:
    ~UserData() override;

@@ -110,6 +110,7 @@ public:
    Stored stored;
    // Asked before each change with the operation's name; true refuses it.
    std::function<bool(const std::string&)> refuses = [](const std::string&) { return false; };
+   std::function<void()> onPrivileges = [] {};
    int32_t nextId = 100;
    bool isOpen = false;
 
@@ -129,7 +130,7 @@ public:
       return true;
    }
    bool AbortTransaction() override { return !(isOpen = false); }
-   void StorePrivileges(const std::list<PrivilegeDef>&) override {}
+   void StorePrivileges(const std::list<PrivilegeDef>&) override { onPrivileges(); }
    bool BookRoleId(int32_t& id) override { return Book("book role", id); }
    bool BookEphemeralRoleId(int32_t& id) override { return Book("book ephemeral", id); }
    bool BookACEId(int32_t& id) override { return Book("book", id); }
