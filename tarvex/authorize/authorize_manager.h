@@ -82,8 +82,9 @@ public:
    // go on. When only the storage refuses that permission, it is logged, and root sessions alone
    // can do everything. Takes references on all but the helper. Sessions that were connected before
    // have no rights until AddConnection gives them new ones.
-   [[nodiscard]] static bool Init(UserDirectory* directory, StorageProvider* storage, AppModelProvider* model,
-                    Service::Logger* logger, StartupHelper& helper);
+   [[nodiscard]] static bool Init(UserDirectory* directory, StorageProvider* storage,
+                                  AppModelProvider* model, Service::Logger* logger,
+                                  StartupHelper& helper);
    // Null before Init and after Shutdown.
    static void GetInstance(Ref<AuthorizeManager>& instance);
    static void GetUserDirectory(Ref<UserDirectory>& directory);

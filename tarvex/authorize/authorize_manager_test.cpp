@@ -290,6 +290,23 @@ TEST_F(AuthorizeManagerTest, LiftsWhatAnUnreachableGroupMayHaveForbidden) {
    EXPECT_TRUE(Has(session, "b", "Doc.A"));
 }
 
+// Who has rights on a needs no way through c to what lies below.
+TEST_F(AuthorizeManagerTest, OpensNothingThatIsShutWhileAGroupCannotBeAsked) {
+   model->tree["c"] = {"a", ""};
+   directory->groups["guests"].insert("alice");
+   Start();
+   Grant("c", "alice", -5, false);
+   Grant("c", "staff", 1);
+   Grant("a", "guests", 1);
+   for (const char* const unreachable : {"", "guests"}) {
+      directory->unreachable = unreachable;
+      const Ref<Session> session = Connect("alice");
+      EXPECT_FALSE(Has(session, "c", "System.View")) << unreachable;
+      EXPECT_TRUE(Has(session, "a", "System.View"));
+      EXPECT_TRUE(Has(session, "d", "Doc.A"));
+   }
+}
+
 TEST_F(AuthorizeManagerTest, LooksForTheWayAgainAtTheNextLogon) {
    Start();
    Grant("d", "alice", 1);

@@ -113,8 +113,8 @@ public:
    // deletes the permissions of unknown entities.
    virtual bool GetEntity(const std::string& id, Ref<AuthEntity>& entity) = 0;
    virtual void GetRootEntity(Ref<AuthEntity>& root) = 0;
-   // The client for whom the calling thread works. Adds no reference. Null is the server itself, and
-   // may do everything: never answer so for a client whose session was not found.
+   // The client for whom the calling thread works. Adds no reference. Null is the server itself,
+   // and may do everything: never answer so for a client whose session was not found.
    virtual Session* GetCurrentSession() = 0;
    // Fills in the paths of the entities named. The flag is always true.
    virtual void GetEntityPaths(bool flag, std::vector<EntityPath>& paths) = 0;

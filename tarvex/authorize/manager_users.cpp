@@ -180,7 +180,8 @@ UserRights AuthorizeManager::BuildUserEntries(const UserData& data, GroupInfoCac
       }
    }
    rights.matchedGroups = std::move(evaluation.matchedGroups);
-   rights.isComplete = SettleUnknown(rights.entries);
+   rights.unknown = SettleUnknown(rights.entries);
+   rights.isComplete = rights.unknown.empty();
    return rights;
 }
 
@@ -191,7 +192,7 @@ void AuthorizeManager::Refresh(UserData& data, GroupInfoCache& groups) {
    for (;;) {
       const uint64_t changes = _changes;
       UserRights rights = BuildUserEntries(data, groups);
-      rights.viewMarks = MarkAncestorsForView(rights.entries, *_model);
+      rights.viewMarks = MarkAncestorsForView(rights.entries, rights.unknown, *_model);
       const std::string rootId = GetRootId();
       if (changes == _changes) {
          data.SetRights(std::move(rights), rootId);
@@ -203,8 +204,8 @@ void AuthorizeManager::Refresh(UserData& data, GroupInfoCache& groups) {
 void AuthorizeManager::RebuildViewMarks(UserData& data) {
    for (;;) {
       const uint64_t changes = _changes;
-      const UserEntries entries = data.GetRights().entries;
-      EntityIds marks = MarkAncestorsForView(entries, *_model);
+      const UserRights rights = data.GetRights();
+      EntityIds marks = MarkAncestorsForView(rights.entries, rights.unknown, *_model);
       const std::string rootId = GetRootId();
       if (changes == _changes) {
          data.SetViewMarks(std::move(marks), rootId);

@@ -167,7 +167,8 @@ public:
       _refusal = Pick(4) == 0 ? 1 + Pick(6) : 0;
       _lostPath = Pick(8) == 0 ? 1 + Pick(4) : 0;
       directory->isDown = Pick(12) == 0;
-      _hasFailed = directory->isDown;
+      directory->unreachable = Pick(6) == 0 ? kPrincipals[2 + Pick(2)] : "";
+      _hasFailed = directory->isDown || !directory->unreachable.empty();
       std::string done;
       try {
          done = Change();
@@ -176,6 +177,7 @@ public:
       }
       _refusal = _lostPath = 0;
       _removesList = directory->isDown = false;
+      directory->unreachable.clear();
       return done;
    }
 

@@ -27,8 +27,8 @@ public:
    UserResult(const std::string& principal, const std::string& fullName, bool isGroup)
          : principal(principal), fullName(fullName), isGroup(isGroup) {}
 
-   // As the domain that was searched has it. For a permission, "DOMAIN\\" has to go before it unless
-   // the search was without a domain: a bare name means an account of this machine.
+   // As the domain that was searched has it. For a permission, "DOMAIN\\" has to go before it
+   // unless the search was without a domain: a bare name means an account of this machine.
    std::string principal;
    std::string fullName;  // or a group's description; empty when there is none
    bool isGroup;

@@ -17,7 +17,7 @@ const Ref<EntityAccess>* FindInheritedAccess(const UserEntries& entries,
    return nullptr;
 }
 
-bool SettleUnknown(UserEntries& entries) {
+EntityIds SettleUnknown(UserEntries& entries) {
    PrivSet passedDown;
    for (const auto& [id, entry] : entries) {
       passedDown |= *entry.propagated;
@@ -28,17 +28,19 @@ bool SettleUnknown(UserEntries& entries) {
          access = noAccess;
       }
    };
-   bool isComplete = true;
+   EntityIds unknown;
    for (auto place = entries.begin(); place != entries.end();) {
       UserDataEntry& entry = place->second;
-      isComplete = isComplete && !entry.unknownHere;
+      if (entry.unknownHere) {
+         unknown.insert(place->first);
+      }
       settle(entry.direct, entry.unknownHere);
       settle(entry.propagated, entry.unknownBelow);
       // Without a permission on the entity, what comes from above counts there.
       const bool isEmpty = !entry.direct->HasRoles() && !entry.propagated->HasRoles();
       place = isEmpty ? entries.erase(place) : std::next(place);
    }
-   return isComplete;
+   return unknown;
 }
 
 namespace {
@@ -53,8 +55,8 @@ bool InheritsRights(const UserEntries& entries, const EntityPath& path) {
 
 class ViewMarks {
 public:
-   ViewMarks(const UserEntries& entries, AppModelProvider& model)
-         : _entries(entries), _model(model) {}
+   ViewMarks(const UserEntries& entries, const EntityIds& unknown, AppModelProvider& model)
+         : _entries(entries), _unknown(unknown), _model(model) {}
 
    EntityIds Find() {
       std::vector<EntityPath> paths;
@@ -97,7 +99,7 @@ private:
       const bool passesDown = std::any_of(_entries.begin(), _entries.end(), [](const auto& entry) {
          return entry.second.propagated->any();
       });
-      if (!passesDown) {
+      if (!passesDown && _unknown.empty()) {
          return;
       }
       EntityIds ids;
@@ -120,32 +122,46 @@ private:
       for (const EntityPath& path : asked) {
          if (InheritsRights(_entries, path)) {
             _inheriting.insert(path.entityId);
+         } else if (HasUnknown(path.primaryPath) || HasUnknown(path.secondaryPath)) {
+            _perhapsInheriting.insert(path.entityId);
          }
       }
    }
 
+   bool HasUnknown(const std::vector<std::string>& path) const {
+      return std::any_of(path.begin(), path.end(),
+                         [&](const std::string& id) { return _unknown.contains(id); });
+   }
+
+   // Returns whether the user certainly needs one of the marks. An entity with unknown permissions
+   // may be one with rights, which would end this way.
    bool MarkPath(const std::vector<std::string>& path) {
-      bool marked = false;
+      bool isNeeded = false;
+      bool mayHaveEnded = false;
       ForEachOnWay(path, [&](const std::string& id, bool hasEntry) {
-         // An entity with unknown permissions may be one with rights, which would end this way.
-         if (!_inheriting.contains(id) && !(hasEntry && _entries.at(id).unknownHere)) {
+         const bool isUnknown = _unknown.contains(id);
+         mayHaveEnded = mayHaveEnded || isUnknown;
+         if (!_inheriting.contains(id) && !(hasEntry && isUnknown)) {
             _marks.insert(id);
-            marked = true;
+            isNeeded = isNeeded || !(mayHaveEnded || _perhapsInheriting.contains(id));
          }
       });
-      return marked;
+      return isNeeded;
    }
 
    const UserEntries& _entries;
+   const EntityIds& _unknown;
    AppModelProvider& _model;
    EntityIds _inheriting;
+   EntityIds _perhapsInheriting;
    EntityIds _marks;
 };
 
 }  // namespace
 
-EntityIds MarkAncestorsForView(const UserEntries& entries, AppModelProvider& model) {
-   return ViewMarks(entries, model).Find();
+EntityIds MarkAncestorsForView(const UserEntries& entries, const EntityIds& unknown,
+                               AppModelProvider& model) {
+   return ViewMarks(entries, unknown, model).Find();
 }
 
 }  // namespace Tarvex::Authorize

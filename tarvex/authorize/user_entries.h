@@ -36,14 +36,15 @@ using EntityIds = std::unordered_set<std::string>;
 // What follows from the permissions for one user.
 struct UserRights {
    UserEntries entries;
+   EntityIds unknown;    // with permissions of groups that could not be asked
    EntityIds viewMarks;  // never with entries: a mark must not outlive or hide a permission
    std::unordered_set<std::string> matchedGroups;  // through whose permissions the user has some
    bool isComplete = false;                        // else the next logon computes them anew
 };
 
 // A permission that nobody can tell about may be one that hides greater rights from above, up to a
-// NoAccess. Where it could, nothing passes. Returns whether there were no such permissions.
-bool SettleUnknown(UserEntries& entries);
+// NoAccess. Where it could, nothing passes. Returns the entities with such permissions.
+EntityIds SettleUnknown(UserEntries& entries);
 
 // What the nearest entity of the path that passes access down gives; null when none does. An access
 // that allows nothing counts, too: it shuts out what is farther away.
@@ -51,7 +52,8 @@ const Ref<EntityAccess>* FindInheritedAccess(const UserEntries& entries,
                                              const std::vector<std::string>& path);
 
 // The entities that the user has to see on the way to those where it has rights, although no
-// permission says so. Asks the model for paths.
-EntityIds MarkAncestorsForView(const UserEntries& entries, AppModelProvider& model);
+// permission says so. `unknown` is what SettleUnknown has returned. Asks the model for paths.
+EntityIds MarkAncestorsForView(const UserEntries& entries, const EntityIds& unknown,
+                               AppModelProvider& model);
 
 }  // namespace Tarvex::Authorize
