@@ -319,6 +319,26 @@ TEST_F(AuthorizeManagerTest, LooksForTheWayAgainAtTheNextLogon) {
    EXPECT_TRUE(manager->HasRootAccess(early.Get()));
 }
 
+TEST_F(AuthorizeManagerTest, AnswersWhoSeesTheRootWhileRightsChange) {
+   Start();
+   Grant("a", "alice", 1);
+   const Ref<Session> session = Connect("alice");
+   int answers = 0;
+   model->onPaths = [&] {
+      std::thread([&] {
+         EXPECT_TRUE(manager->HasRootAccess(session.Get()));
+         ++answers;
+      }).join();
+   };
+   Grant("b", "alice", 1);
+   EXPECT_GT(std::exchange(answers, 0), 0);
+   manager->NotifyEntityMove({"c"});
+   EXPECT_GT(answers, 0);
+   model->onPaths = [] { throw std::runtime_error("no paths"); };
+   Revoke("b", "alice");
+   EXPECT_FALSE(manager->HasRootAccess(session.Get()));
+}
+
 // The entity moves between the question for its place and the answer.
 TEST_F(AuthorizeManagerTest, KeepsNoAnswerFromAnOldPlace) {
    Start();

@@ -59,7 +59,6 @@ bool AuthorizeManager::HasRootAccess(Session* session) const {
       return true;
    }
    const UserData* const data = access.GetUserData();
-   const ReadHolder lock(this);  // a change under way has dropped what the user may see
    return data && data->HasViewOnRoot();
 }
 

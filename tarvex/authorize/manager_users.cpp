@@ -188,16 +188,21 @@ UserRights AuthorizeManager::BuildUserEntries(const UserData& data, GroupInfoCac
 // The old rights go first, and the new ones are made aside: a part of them may lack a NoAccess. The
 // host, when it is asked for the tree, may change roles; then it all begins again.
 void AuthorizeManager::Refresh(UserData& data, GroupInfoCache& groups) {
-   data.Drop();
-   for (;;) {
-      const uint64_t changes = _changes;
-      UserRights rights = BuildUserEntries(data, groups);
-      rights.viewMarks = MarkAncestorsForView(rights.entries, rights.unknown, *_model);
-      const std::string rootId = GetRootId();
-      if (changes == _changes) {
-         data.SetRights(std::move(rights), rootId);
-         return;
+   data.DropRights();
+   try {
+      for (;;) {
+         const uint64_t changes = _changes;
+         UserRights rights = BuildUserEntries(data, groups);
+         rights.viewMarks = MarkAncestorsForView(rights.entries, rights.unknown, *_model);
+         const std::string rootId = GetRootId();
+         if (changes == _changes) {
+            data.SetRights(std::move(rights), rootId);
+            return;
+         }
       }
+   } catch (...) {
+      data.SetRights({}, "");
+      throw;
    }
 }
 
@@ -294,13 +299,14 @@ void AuthorizeManager::NotifyEntityMove(const std::vector<std::string>& entityId
           })) {
          affected.insert(user.data->GetUser());
       }
-      user.data->SetViewMarks({}, "");
+      user.data->DropViewMarks();
    }
    std::exception_ptr failure;
    for (const UserCache::User& user : users) {
       try {
          RebuildViewMarks(*user.data);
       } catch (...) {
+         user.data->SetViewMarks({}, "");
          user.data->MarkIncomplete();
          failure = std::current_exception();
       }

@@ -50,9 +50,13 @@ void UserData::MarkIncomplete() {
    _rights->isComplete = false;
 }
 
-void UserData::Drop() {
+void UserData::DropRights() {
    *_rights = {};
-   _viewOnRoot = false;
+   _cache->Clear();
+}
+
+void UserData::DropViewMarks() {
+   _rights->viewMarks.clear();
    _cache->Clear();
 }
 

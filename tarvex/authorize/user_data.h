@@ -34,11 +34,12 @@ public:
    // and nobody refreshes the rights.
    bool IsConnectedTo(const UserCache& users) const { return _users == &users; }
    void SetConnectedTo(const UserCache* users) { _users = users; }
-   // Whether the user sees the root.
+   // Whether the user sees the root. Needs no lock: a change stores the new answer in one step.
    bool HasViewOnRoot() const { return _viewOnRoot; }
 
-   // Takes all rights away; so does a refresh that fails.
-   void Drop();
+   // A change first drops what it makes anew. When it fails it sets nothing, for an entity "".
+   void DropRights();
+   void DropViewMarks();
    void SetRights(UserRights rights, const std::string& rootId);
    void SetViewMarks(std::unordered_set<std::string> marks, const std::string& rootId);
    void MarkIncomplete();
