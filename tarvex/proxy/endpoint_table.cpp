@@ -4,8 +4,7 @@
 #include <iterator>
 
 #include "tarvex/core/exception.h"
-#include "tarvex/core/string_util.h"
-#include "tarvex/lib/string/ascii.h"
+#include "tarvex/http/message/target_path.h"
 
 namespace Tarvex::Http {
 
@@ -17,26 +16,6 @@ namespace {
 bool IsTicketTemplate(std::string_view text) {
    const size_t percent = text.find('%');
    return percent != text.npos && percent == text.rfind('%') && text.substr(percent + 1, 1) == "1";
-}
-
-// A path as servers see it: without its escapes, except those of "?" and "#", which would end it
-// here but not there.
-std::string DecodePath(std::string_view path) {
-   std::string decoded;
-   for (size_t i = 0; i < path.size(); ++i) {
-      if (path[i] == '%' && i + 2 < path.size()) {
-         const int high = Ascii_HexValue(path[i + 1]);
-         const int low = Ascii_HexValue(path[i + 2]);
-         const char c = static_cast<char>(high << 4 | low);
-         if (high >= 0 && low >= 0 && c != '?' && c != '#') {
-            decoded += c;
-            i += 2;
-            continue;
-         }
-      }
-      decoded += path[i];
-   }
-   return decoded;
 }
 
 }  // namespace
@@ -81,14 +60,15 @@ void EndpointTable::Remove(const std::string& serverNamespace) {
 }
 
 void EndpointTable::Set(const std::vector<Ref<EndpointSpec>>& specs, bool hasTls) {
-   _endpoints.clear();
+   EndpointTable next(_logger.Get());
    for (const auto& spec : specs) {
       try {
-         Add(spec.Get(), hasTls);
+         next.Add(spec.Get(), hasTls);
       } catch (const AlreadyExistsException&) {
          // Logged, and the first one stays.
       }
    }
+   _endpoints.swap(next._endpoints);
 }
 
 void EndpointTable::GetAll(std::vector<Ref<EndpointSpec>>& out) const {
@@ -104,17 +84,15 @@ void EndpointTable::Find(const std::string& path, bool exactOnly, Ref<EndpointSp
 }
 
 bool EndpointTable::FindForTarget(const std::string& target, Ref<EndpointSpec>& out) const {
-   const std::string key = NormalizeNamespace(target);
-   const auto found = FindLongest(key);
+   const auto found = FindLongest(NormalizeNamespace(target));
    out = found == _endpoints.end() ? nullptr : found->second;
-   if (key.find('%') == key.npos) {
-      return true;
-   }
-   // What the namespace itself holds escaped is meant so.
-   const size_t own = out ? found->first.size() : 0;
-   const std::string served = StringUtil::CanonicalizeHttpPath(
-         key.substr(0, own) + DecodePath(std::string_view(key).substr(own)));
-   return FindLongest(NormalizeNamespace(served)) == found;
+   // What the namespace itself holds is meant so.
+   const std::string own = out ? found->first.substr(0, found->first.size() - 1) : "";
+   const std::string_view rest = std::string_view(target).substr(own.size());
+   const std::vector<PathReading> readings = GetOtherReadings(rest);
+   return std::all_of(readings.begin(), readings.end(), [&](const PathReading& reading) {
+      return FindLongest(NormalizeNamespace(ReadPath(rest, reading, own))) == found;
+   });
 }
 
 EndpointTable::Endpoints::const_iterator EndpointTable::FindLongest(std::string_view key) const {

@@ -29,8 +29,8 @@ public:
    void Add(EndpointSpec* spec, bool hasTls);
    // Throws NotFoundException.
    void Remove(const std::string& serverNamespace);
-   // Replaces all. Skips a spec whose namespace an earlier one has taken; what else Add throws ends
-   // it, with the specs before that one in the table.
+   // Replaces all. Skips a spec whose namespace an earlier one has taken; when Add throws anything
+   // else, the table is unchanged.
    void Set(const std::vector<Ref<EndpointSpec>>& specs, bool hasTls);
    // Appends all in the order of their namespaces.
    void GetAll(std::vector<Ref<EndpointSpec>>& out) const;
@@ -39,9 +39,9 @@ public:
    // namespace counts.
    void Find(const std::string& path, bool exactOnly, Ref<EndpointSpec>& out) const;
 
-   // For requests, with the target as ProxiedHead::GetTarget gives it. False when the escapes in it
-   // hide another endpoint: /pub/%2e%2e/admin is found as /pub, but a back end serves /admin. Such
-   // a request gets a 400.
+   // For requests, with the target as ProxiedHead::GetTarget gives it. False when some server reads
+   // a path in it that belongs to another endpoint: /pub/%2e%2e/admin is found as /pub, but most
+   // back ends serve /admin. Such a request gets a 400.
    bool FindForTarget(const std::string& target, Ref<EndpointSpec>& out) const;
 
 private:

@@ -76,18 +76,41 @@ TEST_F(EndpointTableTest, ChoosesTheLongestNamespaceThatHoldsThePath) {
    EXPECT_EQ(Find("other"), "");
 }
 
-TEST_F(EndpointTableTest, SeesThroughEscapes) {
+TEST_F(EndpointTableTest, SeesWhatServersMayReadInATarget) {
    Add({"/pub", "/admin", "/my%20files"});
    const struct {
       const char* target;
       bool isSafe;
    } cases[] = {
-         {"/pub/%2e%2e/admin", false}, {"/pub/%2E./admin/x", false},
-         {"/pub/..%2fadmin", false},   {"/pub/%3f/%2e%2e/%2e%2e/admin", false},
-         {"/%61dmin", false},          {"/pub/%2e%2e", false},
-         {"/pub/%2e%2e/pub/x", true},  {"/pub/%61%20b%3fx", true},
-         {"/pub/100%", true},          {"/pub/x?y=%2e%2e/%2e%2e/admin", true},
-         {"/my%20files/a%20b", true},  {"/nowhere%20", true},
+         {"/pub/%2e%2e/admin", false},
+         {"/pub/%2E./admin/x", false},
+         {"/pub/..%2fadmin", false},
+         {"/pub/%3f/%2e%2e/%2e%2e/admin", false},
+         {"/%61dmin", false},
+         {"/pub/%2e%2e", false},
+         {"/pub/%2e%2e/pub/x", true},
+         {"/pub/%61%20b%3fx", true},
+         {"/pub/100%", true},
+         {"/pub/x?y=%2e%2e/%2e%2e/admin", true},
+         {"/my%20files/a%20b", true},
+         {"/nowhere%20", true},
+         // An escaped slash parts no names for everybody.
+         {"/pub/x%2fy/%2e%2e/%2e%2e/admin", false},
+         {"/pub/#/../../admin/s", false},
+         {"/pub#/../admin/s", false},
+         {"/#/../admin", false},
+         {"/pub#top", true},
+         {"/pub/page#top", true},
+         {"/pub#?/../../admin", true},
+         {"/pub\\..\\admin", false},
+         {"/admin\\s", false},
+         {"/pub/x\\..\\..\\admin\\\\..\\pub", false},
+         {"/pub/a\\b", true},
+         {"/admin;x/s", false},
+         {"/pub/..;/admin/s", false},
+         {"/pub/..%3b/admin/s", false},
+         {"/admin;x\\..\\..\\pub", false},
+         {"/pub/page;id=1", true},
    };
    for (const auto& test : cases) {
       Ref<EndpointSpec> found;
@@ -106,6 +129,10 @@ TEST_F(EndpointTableTest, KeepsOneEndpointForEachNamespace) {
    _table.Remove("/a/");
    EXPECT_THROW(_table.Remove("/a"), NotFoundException);
    _table.Set({Spec("/d"), Spec("/c"), Spec("/d/"), Spec("/e")}, false);
+   EXPECT_EQ(List(), "/c /d /e ");
+   // One that can't be added opens nothing that the others closed.
+   const Ref<EndpointSpec> bad = MakeRef<TicketTunnelSpec>("/t", EndpointSpec::Allow, "pipe");
+   EXPECT_THROW(_table.Set({Spec("/"), bad}, false), InvalidArgumentException);
    EXPECT_EQ(List(), "/c /d /e ");
 }
 

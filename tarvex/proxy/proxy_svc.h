@@ -25,7 +25,8 @@ public:
    virtual void AddEndpoint(EndpointSpec* spec) = 0;
    // Throws NotFoundException.
    virtual void RemoveEndpoint(const std::string& serverNamespace) = 0;
-   // Replaces all endpoints in one step. Connections to the back end of an equal one stay in use.
+   // Replaces all endpoints in one step, or none when it throws, as AddEndpoint does; of several
+   // for one namespace the first counts. Connections to the back end of an equal one stay in use.
    virtual void SetEndpoints(const std::vector<Ref<EndpointSpec>>& specs) = 0;
    // Appends them in the order of their namespaces.
    virtual void GetEndpoints(std::vector<Ref<EndpointSpec>>& out) = 0;

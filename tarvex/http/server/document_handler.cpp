@@ -5,6 +5,7 @@
 #include "tarvex/core/lockable_impl.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/http/message/constants.h"
+#include "tarvex/http/message/target_path.h"
 #include "tarvex/http/server/discard_body.h"
 #include "tarvex/http/server/document_roots.h"
 #include "tarvex/http/server/request_handler_mixin.h"
@@ -110,14 +111,14 @@ DocumentHandler::DocumentHandler(const std::unordered_map<std::string, std::stri
 
 void DocumentHandler::AddUrlHandler(const std::string& path, const UrlHandler& handler) {
    const System::WriteHolder lock(this);
-   _urlHandlers.emplace(path, handler);
+   _urlHandlers.emplace(GetComparedTarget(path), handler);
 }
 
 void DocumentHandler::RemoveUrlHandler(const std::string& path) {
    UrlHandlers::node_type removed;  // released without the lock
    const System::WriteHolder lock(this);
    if (Find(path) != _urlHandlers.end()) {
-      removed = _urlHandlers.extract(path);
+      removed = _urlHandlers.extract(GetComparedTarget(path));
    }
 }
 
@@ -133,7 +134,13 @@ bool DocumentHandler::FindUrlHandler(const std::string& target, UrlHandler& out)
 
 DocumentHandler::UrlHandlers::const_iterator DocumentHandler::Find(
       const std::string& target) const {
-   return _urlHandlers.find(StringUtil::ToLower(target.substr(0, target.find('?'))));
+   std::string path = StringUtil::ToLower(GetComparedPath(target));
+   const auto found = _urlHandlers.find(path);
+   if (found != _urlHandlers.end() || path.size() < 2 || path.back() != '/') {
+      return found;
+   }
+   path.pop_back();  // as for a file
+   return _urlHandlers.find(path);
 }
 
 // --- Files ---
@@ -174,7 +181,7 @@ void DocumentHandler::Answer(Request* request, Response* response, const char* m
    const DocumentRoots::Match match = _docRoots.Find(path);
    if (match.directory.empty()) {
       Refuse(response, method, std::string(path));
-   } else if (HasParentStep(match.rest)) {
+   } else if (HasParentStep(path) || HasParentStep(match.rest)) {
       Refuse(response, method, target);
    } else {
       Serve(request, response, method, match.directory, match.rest);

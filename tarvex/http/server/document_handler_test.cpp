@@ -89,6 +89,32 @@ TEST_F(DocumentHandlerTest, ServesWhatLiesBelowItsDirectories) {
       EXPECT_EQ(answer, Get(target)) << target;
    }
    EXPECT_EQ("400 ", Get("/a.txt", "POST"));
+   // What one root hides from another.
+   _root.Put("site/docs", "hidden");
+   for (const char* target : {"/docs/", "//docs", "/./docs", "/%2fdocs", "/%5Cdocs"}) {
+      EXPECT_EQ(std::string::npos, Get(target).find("hidden")) << target;
+   }
+}
+
+TEST_F(DocumentHandlerTest, NobodyGetsPastTheHandlerOfAFolder) {
+   // To a folder in this form, a backslash is a slash.
+   CreateHTTPDocRequestHandler("C:" + _root.Path(""), {}, _documents);
+   Ref<System::TCPServerSocket> socket;
+   System::GetSystemFactorySafe()->CreateTCPServerSocket(socket);
+   _port = FindFreePort();
+   socket->Bind("127.0.0.1", _port);
+   CreateHttpSvc(socket.Get(), nullptr, {}, _service);
+   _service->SetDefaultRequestHandler(_documents.Get());
+   _service->SetRequestHandler("/./docs", MakeRef<TestHandler>().Get());
+   _service->Start();
+   EXPECT_EQ("200 a", Get("//site\\a.txt"));
+   for (const char* target :
+        {"/docs/a.txt", "//docs/a.txt", "/./docs/a.txt", "/%2e/docs/a.txt", "/%2fdocs/a.txt",
+         "/docs%5Ca.txt", "/%5Cdocs/a.txt", "/.%5cdocs/a.txt", "/site/../docs/a.txt"}) {
+      const std::string answer =
+            Exchange(std::string("GET ") + target + " HTTP/1.1\r\nConnection: close\r\n\r\n");
+      EXPECT_EQ(answer.npos, answer.find("docs a")) << target;
+   }
 }
 
 TEST_F(DocumentHandlerTest, TellsTypeAndLength) {
@@ -156,6 +182,11 @@ TEST_F(DocumentHandlerTest, AFunctionMayAnswerAPath) {
    _documents->AddUrlHandler("/status", answer("first"));
    _documents->AddUrlHandler("/status", answer("second"));
    _documents->AddUrlHandler("/Upper", answer("never"));
+   _documents->AddUrlHandler("/./a.txt", answer("instead"));
+   for (const char* target :
+        {"/a.txt", "//a.txt", "/./A.txt", "/%2e%5Ca.txt", "/a.txt/", "/a.txt%23"}) {
+      EXPECT_EQ("200 instead", Get(target)) << target;
+   }
    EXPECT_EQ("200 first", Get("/STATUS?x=1"));
    EXPECT_EQ("404 ", Get("/Upper"));
    _documents->RemoveUrlHandler("/STATUS");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "tarvex/http/message/target_path.h"
 #include "tarvex/platform/path.h"
 
 namespace Tarvex::Http {
@@ -29,11 +30,18 @@ bool IsWithin(std::string_view path, std::string_view directory) {
 
 DocumentRoots::DocumentRoots(const std::unordered_map<std::string, std::string>& directories) {
    for (const auto& [prefix, directory] : directories) {
-      _directories[prefix] = Platform::AbsolutePath(directory);
+      _directories[ReadPath(prefix)] = Platform::AbsolutePath(directory);
    }
 }
 
 DocumentRoots::Match DocumentRoots::Find(std::string_view path) const {
+   Match match = FindLongest(ReadPath(path));
+   const bool isSafe = path.find('\\') == path.npos ||
+                       FindLongest(GetComparedPath(path)).directory == match.directory;
+   return isSafe ? match : Match();
+}
+
+DocumentRoots::Match DocumentRoots::FindLongest(const std::string& path) const {
    Match match;
    size_t longest = 0;
    for (const auto& [prefix, directory] : _directories) {

@@ -14,8 +14,8 @@ bool HasParentStep(std::string_view path);
 // owner of a directory links into it belongs there.
 bool IsWithin(std::string_view path, std::string_view directory);
 
-// Which directory serves which paths. Prefixes are compared as text, and the longest one counts:
-// "/docs" also takes "/docsx".
+// Which directory serves which paths. Prefixes are compared letter by letter with the path that is
+// meant, and the longest one counts: "/docs" also takes "/docsx".
 class DocumentRoots {
 public:
    // From prefixes to directories.
@@ -23,11 +23,14 @@ public:
 
    struct Match {
       std::string_view directory;  // empty when no root takes the path
-      std::string_view rest;       // the path behind the prefix
+      std::string rest;            // the path behind the prefix
    };
+   // No root takes a path that lies in two of them, depending on what a backslash is.
    Match Find(std::string_view path) const;
 
 private:
+   Match FindLongest(const std::string& path) const;
+
    std::unordered_map<std::string, std::string> _directories;
 };
 

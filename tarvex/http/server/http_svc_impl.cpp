@@ -1,6 +1,7 @@
 #include "tarvex/http/server/http_svc_impl.h"
 
 #include "tarvex/core/app_settings.h"
+#include "tarvex/http/message/target_path.h"
 #include "tarvex/http/server/http_connection.h"
 
 namespace Tarvex::Http {
@@ -9,7 +10,8 @@ using Platform::MutexLock;
 using Service::Logger;
 using Service::LogTo;
 
-Ref<RequestHandler> HttpRoutes::Find(std::string target) const {
+Ref<RequestHandler> HttpRoutes::Find(const std::string& uri) const {
+   std::string target = GetComparedTarget(uri);
    while (!target.empty()) {
       const auto found = handlers.find(target);
       if (found != handlers.end()) {
@@ -56,7 +58,7 @@ void HttpSvcImpl::SetDefaultRequestHandler(RequestHandler* handler) {
 }
 
 void HttpSvcImpl::SetRequestHandler(const std::string& path, RequestHandler* handler) {
-   Register([&](HttpRoutes& routes) { routes.handlers[path] = handler; });
+   Register([&](HttpRoutes& routes) { routes.handlers[GetComparedTarget(path)] = handler; });
 }
 
 RequestHandler* HttpSvcImpl::GetDefaultRequestHandler() {

@@ -14,10 +14,10 @@ namespace Tarvex::Http {
 
 // Who serves which path. Never changes once requests are looked up in it.
 struct HttpRoutes {
-   // Null when nobody serves the target, a path with its query.
-   Ref<RequestHandler> Find(std::string target) const;
+   // For what Request::GetURI gives. Null when nobody serves it.
+   Ref<RequestHandler> Find(const std::string& uri) const;
 
-   std::map<std::string, Ref<RequestHandler>> handlers;
+   std::map<std::string, Ref<RequestHandler>> handlers;  // by GetComparedTarget
    Ref<RequestHandler> defaultHandler;
 };
 

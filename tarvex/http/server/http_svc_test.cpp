@@ -354,10 +354,23 @@ TEST_F(HttpSvcTest, HandlersServeWhatLiesBelowTheirPath) {
    const Ref<RequestHandler> sdk(new TestHandler), slash(new TestHandler), root(new TestHandler);
    routes.handlers = {{"/sdk", sdk}, {"/sdk/", slash}, {"/", root}};
    routes.defaultHandler = _handler;
-   const std::pair<const char*, Ref<RequestHandler>> cases[] = {
-         {"/sdk", sdk},        {"/sdk/", slash},    {"/sdk//", slash},  {"/sdk?wsdl", sdk},
-         {"/sdk/x/y?z#", sdk}, {"/sdkx", _handler}, {"/SDK", _handler}, {"/", root},
-         {"/?q", root},        {"/a", _handler},    {"", _handler}};
+   const std::pair<const char*, Ref<RequestHandler>> cases[] = {{"/sdk", sdk},
+                                                                {"/sdk/", slash},
+                                                                {"/sdk//", slash},
+                                                                {"/sdk?wsdl", sdk},
+                                                                {"/sdk/x/y?z#", sdk},
+                                                                {"/sdkx", _handler},
+                                                                {"/SDK", _handler},
+                                                                {"/", root},
+                                                                {"/?q", root},
+                                                                {"/a", _handler},
+                                                                {"", _handler},
+                                                                // Other ways to the same files.
+                                                                {"//sdk/x", sdk},
+                                                                {"/./sdk/x", sdk},
+                                                                {"/a/../sdk", sdk},
+                                                                {"/\\sdk\\x", sdk},
+                                                                {"/sdk/x?y=/../..", sdk}};
    for (const auto& [target, handler] : cases) {
       EXPECT_EQ(handler, routes.Find(target)) << target;
    }

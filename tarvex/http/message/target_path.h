@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Which path a target stands for. Whoever decides by a path who serves it, or whether anybody may,
+// has to compare this one and not the text that came.
+namespace Tarvex::Http {
+
+// What servers disagree on. The default is what RFC 3986 has, with nothing decoded.
+struct PathReading {
+   enum class Escapes : uint8_t {
+      kLetters,  // nobody decodes them, or somebody has
+      kInNames,  // an escaped slash stays within its name
+      kAll,
+   };
+   enum class Parameters : uint8_t {
+      kKept,
+      kCut,       // /a;x/b is /a/b
+      kCutFirst,  // before anything else is looked at
+   };
+
+   Escapes escapes = Escapes::kLetters;
+   Parameters parameters = Parameters::kKept;
+   bool isHashLetter = false;
+   bool isBackslashSlash = false;
+   bool hasEmptyNames = false;  // "/a//.." is /a/ and not /
+};
+
+// The path of a target without its query, and without ".", ".." and empty names. It goes on from
+// `begun`, whose text is taken as it is. Letters that would end the path or part names for the next
+// reader stay escaped.
+std::string ReadPath(std::string_view target, const PathReading& reading = {},
+                     std::string begun = "");
+
+// The ways in which some server may read another path in this target than the default reading does;
+// none for most targets.
+std::vector<PathReading> GetOtherReadings(std::string_view target);
+
+// For our own server, which compares decoded targets with what hosts have registered: the path as
+// its files are found, followed by the query as it is. To some folders a backslash is a slash.
+std::string GetComparedPath(std::string_view decodedTarget);
+std::string GetComparedTarget(std::string_view decodedTarget);
+
+}  // namespace Tarvex::Http
