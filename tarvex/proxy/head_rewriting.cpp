@@ -1,7 +1,9 @@
 #include "tarvex/proxy/head_rewriting.h"
 
 #include <algorithm>
+#include <iterator>
 
+#include "tarvex/core/string_util.h"
 #include "tarvex/lib/string/ascii.h"
 
 namespace Tarvex::Http {
@@ -34,6 +36,25 @@ bool ReadsAs(std::string_view name, std::string_view known) {
 bool ClaimsIdentity(std::string_view name) {
    return ReadsAs(name, kClientCertificate) ||
           (ReadsAs(name, kForwardedFor) && !Ascii_EqualIgnoringCase(name, kForwardedFor));
+}
+
+// The next proxy drops each field that "Connection" names. Leaves out the names of those by which
+// this one says who the client is, and of those that say where a request goes and ends.
+std::string WithoutNeededFields(std::string_view connection) {
+   constexpr std::string_view kNeeded[] = {kForwardedFor, kForwardedProto,  kClientCertificate,
+                                           "Host",        "Content-Length", "Transfer-Encoding"};
+   std::string kept;
+   while (!connection.empty()) {
+      const std::string_view option = connection.substr(0, connection.find(','));
+      connection.remove_prefix(std::min(option.size() + 1, connection.size()));
+      const std::string name = StringUtil::Trim(std::string(option));
+      if (std::none_of(std::begin(kNeeded), std::end(kNeeded), [&](std::string_view needed) {
+             return Ascii_EqualIgnoringCase(name, needed);
+          })) {
+         kept.append(kept.empty() ? "" : ",").append(option);
+      }
+   }
+   return kept;
 }
 
 }  // namespace
@@ -91,6 +112,11 @@ std::string RewriteHead(const ProxiedHead& head, const HeadEdits& edits) {
       if (field.name.data() == lastForwardedFor) {
          out.append(field.line.substr(0, field.line.size() - 2));
          out.append(field.value.empty() ? " " : ", ").append(edits.peerAddress).append("\r\n");
+      } else if (Ascii_EqualIgnoringCase(field.name, "Connection")) {
+         if (const std::string kept = WithoutNeededFields(field.value); !kept.empty()) {
+            const size_t valueAt = field.value.data() - field.line.data();
+            out.append(field.line.substr(0, valueAt)).append(kept).append("\r\n");
+         }
       } else {
          out.append(field.line);
       }

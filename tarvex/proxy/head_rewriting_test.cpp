@@ -78,6 +78,21 @@ TEST(HeadRewriting, PassesNothingByWhichAClientForgesWhoItIs) {
              "GET /b HTTP/1.1\r\n" + rest + "X-SSL-Client-Certificate: MIIB\r\n\r\n");
 }
 
+// The next proxy drops what "Connection" names.
+TEST(HeadRewriting, LetsNobodyDropWhatItSays) {
+   const std::string rest = "X-Forwarded-For: 9.9.9.9\r\nX-Forwarded-Proto: http\r\n\r\n";
+   const std::pair<const char*, const char*> cases[] = {
+         {"Connection: close, X-Forwarded-For\r\n", "Connection: close\r\n"},
+         {"connection:x-forwarded-proto ,\tX-SSL-Client-Certificate,keep-alive,TE\r\n",
+          "connection:keep-alive,TE\r\n"},
+         {"Connection: host,Content-Length,transfer-encoding\r\nConnection:close\r\n",
+          "Connection:close\r\n"},
+   };
+   for (const auto& [fields, kept] : cases) {
+      EXPECT_EQ(Rewrite(fields, {}), std::string("GET /b HTTP/1.1\r\n") + kept + rest);
+   }
+}
+
 TEST(HeadRewriting, RemovesTheWishForAnotherProtocol) {
    EXPECT_EQ(Rewrite("upgrade: h2c\r\nA: b\r\nUpgrade: x\r\nX-Forwarded-Proto: p\r\n",
                      {.removeUpgrade = true}),

@@ -16,9 +16,7 @@ using Parameters = PathReading::Parameters;
 class PathWriter {
 public:
    PathWriter(std::string begun, bool hasEmptyNames)
-         : _path(std::move(begun)),
-           _name(_path.rfind('/') + 1),
-           _hasEmptyNames(hasEmptyNames) {}
+         : _path(std::move(begun)), _name(_path.rfind('/') + 1), _hasEmptyNames(hasEmptyNames) {}
 
    void Add(std::string_view letters) { _path += letters; }
 
@@ -73,10 +71,9 @@ Letter ReadLetter(std::string_view text, Escapes escapes) {
 
 // At the beginning of the text: those that mean the same to everybody.
 size_t CountPlainLetters(std::string_view text) {
-   return std::find_if(text.begin(), text.end(),
-                       [](char c) {
-                          return c == '/' || c == '%' || c == ';' || c == '\\' || c == '#';
-                       }) -
+   return std::find_if(
+                text.begin(), text.end(),
+                [](char c) { return c == '/' || c == '%' || c == ';' || c == '\\' || c == '#'; }) -
           text.begin();
 }
 
@@ -90,7 +87,8 @@ constexpr PathReading kOwnReading{.isBackslashSlash = true};
 }  // namespace
 
 std::string ReadPath(std::string_view target, const PathReading& reading, std::string begun) {
-   std::string_view rest = target.substr(0, target.find_first_of(reading.isHashLetter ? "?" : "?#"));
+   std::string_view rest =
+         target.substr(0, target.find_first_of(reading.isHashLetter ? "?" : "?#"));
    begun.reserve(begun.size() + rest.size());
    PathWriter path(std::move(begun), reading.hasEmptyNames);
    bool isInParameter = false;
@@ -108,13 +106,14 @@ std::string ReadPath(std::string_view target, const PathReading& reading, std::s
       if (isInParameter && reading.parameters == Parameters::kCutFirst && letter.text != "/") {
          continue;
       }
-      const bool isSlash = letter.value == '/' || (letter.value == '\\' && reading.isBackslashSlash);
+      const bool isSlash =
+            letter.value == '/' || (letter.value == '\\' && reading.isBackslashSlash);
       if (isSlash && (!letter.IsEscaped() || reading.escapes == Escapes::kAll)) {
          path.EndName();
          isInParameter = false;
-      } else if (letter.value == ';' && (reading.parameters == Parameters::kCut ||
-                                         (reading.parameters == Parameters::kCutFirst &&
-                                          !letter.IsEscaped()))) {
+      } else if (letter.value == ';' &&
+                 (reading.parameters == Parameters::kCut ||
+                  (reading.parameters == Parameters::kCutFirst && !letter.IsEscaped()))) {
          isInParameter = true;
       } else if (!isInParameter) {
          const bool isSpecial = letter.value == '/' || letter.value == '?' || letter.value == '#';
