@@ -14,8 +14,12 @@ public:
    enum Action : int32_t {
       Allow = 0,
       Reject = 1,
-      Redirect = 2,            // to the target of a ServerRedirectSpec, else to https
-      RequestCertificate = 3,  // the client is asked for its certificate first
+      Redirect = 2,  // to the target of a ServerRedirectSpec, else to https
+      // The client is asked for its certificate first, and the back end gets it in
+      // X-SSL-Client-Certificate. The back end decides: a client that shows none, or comes by the
+      // port without TLS, is forwarded without that field; and unless the setting clientCAListFile
+      // names authorities, so is one with a certificate that he has made himself, with it.
+      RequestCertificate = 3,
    };
 
    EndpointSpec(std::string serverNamespace, Action action);

@@ -107,9 +107,9 @@ ProxySvcImpl::ProxySvcImpl(Logger* logger, System::ServerSocket* socket,
    const bool usePool = ReadSetting(views.ssl.Get(), "useSSLCtxPool", true);
    LogTo(_logger.Get(), Logger::kInfo, "tarvex/ssl/useSSLCtxPool: %1", usePool);
    if (usePool) {
-      _sslContextPool = new SSLContextPool(sslContext->GetKeyStore());
+      _sslContextPool = new SSLContextPool(sslContext);
    } else {
-      Ssl::CreateSSLContext(sslContext->GetKeyStore(), false, _sslContext);
+      _sslContext = CopyContext(sslContext);
    }
 }
 
@@ -166,7 +166,7 @@ void ProxySvcImpl::SetSSLContext(Ssl::SSLContext* context) {
    if (!_sslContextPool) {
       _sslContext = context;
    } else if (context) {
-      _sslContextPool = new SSLContextPool(context->GetKeyStore());
+      _sslContextPool = new SSLContextPool(context);
    } else {
       throw InvalidArgumentException("The proxy needs a TLS context to make others from");
    }

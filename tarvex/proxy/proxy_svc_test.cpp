@@ -544,14 +544,22 @@ TEST_F(ProxySvcTest, ReachesBackEndsOverTls) {
    _proxy = StartProxy(_port, nullptr, context.Get(), false);
    const std::string thumbprint = context->GetKeyStore()->GetCertificate()->GetThumbprint();
    const auto add = [&](const std::string& name, const std::string& expected) {
-      _proxy->AddEndpoint(MakeRef<SSLRemoteServiceSpec>(name, EndpointSpec::Allow, "127.0.0.1",
+      _proxy->AddEndpoint(MakeRef<SSLRemoteServiceSpec>(name, EndpointSpec::Allow, "localhost",
                                                         securePort, "/", true, expected)
                                 .Get());
    };
    add("/s", thumbprint);
    add("/wrong", (thumbprint[0] == '0' ? "1" : "0") + thumbprint.substr(1));
+   add("/trusted", "");
    EXPECT_TRUE(Exchange(MakeRequest("GET /wrong")).starts_with("HTTP/1.1 503 "));
+   EXPECT_TRUE(Exchange(MakeRequest("GET /trusted")).starts_with("HTTP/1.1 503 "));
+   // The proxy trusts whom the context given to it does.
+   context->LoadVerifyLocations(Path("server.crt"), "");
    RawConnection client(_port);
+   client.Send(MakeRequest("GET /trusted"));
+   RawConnection trusted = _a.Accept();
+   Serve(trusted, "/", MakeAnswer("one"));
+   EXPECT_EQ(MakeAnswer("one"), client.ReadUntil("one"));
    client.Send(MakeRequest("GET /s/ws", kUpgrade));
    RawConnection a = _a.Accept();
    Serve(a, "/ws", std::string(kSwitch) + "first");

@@ -1,17 +1,22 @@
 #include "tarvex/proxy/ssl_context_pool.h"
 
+#include "tarvex/ssl/ssl_context_impl.h"
+
 namespace Tarvex::Http {
 
-SSLContextPool::SSLContextPool(Crypto::KeyStore* keyStore) : _keyStore(keyStore) {
-   for (size_t i = 0; i < kMaxIdle; ++i) {
-      _contexts.push_back(MakeContext());
+Ref<Ssl::SSLContext> CopyContext(Ssl::SSLContext* context) {
+   Ref<Ssl::SSLContext> copy;
+   Ssl::CreateSSLContext(context->GetKeyStore(), false, copy);
+   if (auto* const original = dynamic_cast<Ssl::SSLContextImpl*>(context)) {
+      dynamic_cast<Ssl::SSLContextImpl&>(*copy).ShareVerification(*original);
    }
+   return copy;
 }
 
-Ref<Ssl::SSLContext> SSLContextPool::MakeContext() const {
-   Ref<Ssl::SSLContext> context;
-   Ssl::CreateSSLContext(_keyStore.Get(), false, context);
-   return context;
+SSLContextPool::SSLContextPool(Ssl::SSLContext* original) : _original(original) {
+   for (size_t i = 0; i < kMaxIdle; ++i) {
+      _contexts.push_back(CopyContext(original));
+   }
 }
 
 void SSLContextPool::Acquire(Ref<Ssl::SSLContext>& out) {
@@ -23,7 +28,7 @@ void SSLContextPool::Acquire(Ref<Ssl::SSLContext>& out) {
          return;
       }
    }
-   out = MakeContext();  // slow: others need not wait for it
+   out = CopyContext(_original.Get());  // slow: others need not wait for it
 }
 
 void SSLContextPool::Release(Ssl::SSLContext* context) {

@@ -5,10 +5,13 @@
 #include <memory>
 
 #include "tarvex/core/lockable_impl.h"
-#include "tarvex/crypto/key_store.h"
 #include "tarvex/ssl/ssl_context.h"
 
 namespace Tarvex::Http {
+
+// A context with the identity of the given one, that trusts whom that one does; it asks no client
+// for a certificate in the handshake. Throws as Ssl::CreateSSLContext does.
+Ref<Ssl::SSLContext> CopyContext(Ssl::SSLContext* context);
 
 // Equal TLS contexts that are lent out, so that connections that are set up at the same time don't
 // wait for each other inside one. Any thread may use it.
@@ -16,8 +19,8 @@ class SSLContextPool : public System::LockableObjectImpl {
 public:
    static constexpr size_t kMaxIdle = 10;
 
-   // Makes as many contexts as it keeps. Throws as Ssl::CreateSSLContext does.
-   explicit SSLContextPool(Crypto::KeyStore* keyStore);
+   // Makes as many copies as it keeps. Throws as CopyContext does.
+   explicit SSLContextPool(Ssl::SSLContext* original);
 
    // The one that has been idle for longest, or a new one.
    void Acquire(Ref<Ssl::SSLContext>& out);
@@ -25,9 +28,7 @@ public:
    void Release(Ssl::SSLContext* context);
 
 private:
-   Ref<Ssl::SSLContext> MakeContext() const;
-
-   const Ref<Crypto::KeyStore> _keyStore;
+   const Ref<Ssl::SSLContext> _original;
    std::deque<Ref<Ssl::SSLContext>> _contexts TARVEX_GUARDED_BY(this);
 };
 

@@ -12,7 +12,9 @@ using namespace Tarvex::Http;
 TEST(SSLContextPool, LendsEachContextInTurnAndKeepsTen) {
    Ref<Crypto::KeyStore> store;
    Crypto::CreateKeyStore(nullptr, nullptr, {}, store);
-   const auto pool = MakeRef<SSLContextPool>(store.Get());
+   Ref<Ssl::SSLContext> original;
+   Ssl::CreateSSLContext(store.Get(), false, original);
+   const auto pool = MakeRef<SSLContextPool>(original.Get());
 
    std::vector<Ssl::SSLContext*> order;
    for (int i = 0; i < 20; ++i) {

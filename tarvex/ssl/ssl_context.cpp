@@ -158,6 +158,11 @@ void SSLContextImpl::EnableCRLCheck() {
                         X509_V_FLAG_CRL_CHECK | X509_V_FLAG_CRL_CHECK_ALL);
 }
 
+void SSLContextImpl::ShareVerification(SSLContextImpl& other) {
+   SSL_CTX_set1_cert_store(_context->native_handle(),
+                           SSL_CTX_get_cert_store(other._context->native_handle()));
+}
+
 void SSLContextImpl::MakeTwin(Twin& twin, OSSL_LIB_CTX* library) {
    const CryptoErrorScope errors;
    twin.context.reset(SSL_CTX_new_ex(library, nullptr, TLS_method()));

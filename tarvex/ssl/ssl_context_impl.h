@@ -48,6 +48,8 @@ public:
    Crypto::KeyStore* GetKeyStore() override { return _keyStore.Get(); }
    void LoadVerifyLocations(const std::string& caFile, const std::string& caPath) override;
    void EnableCRLCheck() override;
+   // Trusts and refuses from now on whom the other one does, also when that changes.
+   void ShareVerification(SSLContextImpl& other);
 
 private:
    // Does what _context does, in another context of the crypto library.
