@@ -1,8 +1,10 @@
 #include "tarvex/platform/socket.h"
 
 #include <fcntl.h>
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/ioctl.h>
 #include <sys/sendfile.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -94,6 +96,14 @@ bool SetSocketOption(int socket, int32_t level, int32_t name, const char* value,
    return setsockopt(socket, level, name, value, static_cast<socklen_t>(std::max(length, 0))) ==
                 0 ||
           FailFromSocketErrno();
+}
+
+void ResetOnClose(int socket) {
+   int sent = 0;
+   if (ioctl(socket, SIOCOUTQ, &sent) == 0 && sent == 0) {
+      const linger none{1, 0};
+      setsockopt(socket, SOL_SOCKET, SO_LINGER, &none, sizeof none);
+   }
 }
 
 bool SetKeepAlive(int socket, bool enabled) {

@@ -24,6 +24,10 @@ extern const int kMoreFollows;
 // socket error.
 bool SetSocketOption(int socket, int32_t level, int32_t name, const char* value, int32_t length);
 
+// Lets the close that follows reset the connection, unless something sent has not arrived yet. The
+// side that closes first in the ordinary way keeps its port for a minute.
+void ResetOnClose(int socket);
+
 bool SetKeepAlive(int socket, bool enabled);
 bool GetKeepAlive(int socket, bool& enabled);
 // Rounded up to whole seconds, and brought into the range that the system takes.

@@ -58,6 +58,10 @@ bool Forwarder::IsIdle() const {
 void Forwarder::Close() {
    _state = State::kClosed;
    if (_serverStream) {
+      if (_answers.IsIdle()) {
+         // Else each client that leaves would cost a port, and there are no 500 a second of them.
+         System::ResetOnClose(_serverStream.Get());
+      }
       _serverStream->Close();
    }
    _connectionSlot.Reset();

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <poll.h>
 
+#include <fstream>
 #include <future>
 #include <thread>
 
@@ -157,6 +158,29 @@ TEST_F(ProxySvcTest, KeepsOneConnectionToEachBackEnd) {
    client.Close();
    EXPECT_EQ("", a.ReadAll());
    EXPECT_EQ("", other.ReadAll());
+}
+
+// Whoever closes first in the ordinary way keeps a port for a minute.
+TEST_F(ProxySvcTest, AClientThatLeavesCostsNoPort) {
+   Start();
+   RawConnection client(_port);
+   client.Send(MakeRequest("GET /a"));
+   RawConnection a = _a.Accept();
+   Serve(a, "/a", MakeAnswer("one"));
+   client.ReadUntil("one");
+   client.Close();
+   EXPECT_EQ("", a.ReadAll());
+   const std::string backEnd = ASPrint(":%1 ", PrintFormatter(_a.GetPort(), "%04X"));
+   EXPECT_TRUE(WaitUntil([&] {
+      std::ifstream connections("/proc/net/tcp");
+      for (std::string number, local, peer, rest;
+           connections >> number >> local >> peer && std::getline(connections, rest);) {
+         if ((peer + " ").ends_with(backEnd)) {
+            return false;
+         }
+      }
+      return true;
+   }));
 }
 
 TEST_F(ProxySvcTest, AnswersPipelinedRequestsInOrder) {

@@ -2,6 +2,7 @@
 
 #include <boost/asio/error.hpp>
 
+#include "tarvex/platform/socket.h"
 #include "tarvex/stream/generic_stream.h"
 #include "tarvex/stream/named_pipe_stream.h"
 
@@ -68,6 +69,12 @@ bool EndSending(Stream* stream) {
       object->EndSending(error);
    }
    return !error;
+}
+
+void ResetOnClose(Stream* stream) {
+   if (const Ref<StreamIoObject> object = GetIoObject(stream)) {
+      object->UseNativeHandle([](int32_t socket) { Platform::ResetOnClose(socket); });
+   }
 }
 
 void SetShownName(NamedPipeClientStream* pipe, const std::string& name) {
