@@ -7,7 +7,7 @@
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/print_formatter.h"
-#include "tarvex/core/thread_pool.h"
+#include "tarvex/core/process_pool.h"
 #include "tarvex/logging/log_exception.h"
 
 namespace Tarvex::Service {
@@ -220,7 +220,7 @@ bool ChannelManager::Post(Queue* queue, Object* object, bool propagated) {
          return false;
       }
    }
-   if (!System::GetThreadPoolOrApps()) {
+   if (!System::GetProcessPool()) {
       throw WrongThreadException();
    }
    queue->pending.push_back({object, propagated, _createGeneration});
@@ -237,7 +237,7 @@ void ChannelManager::StartDeliveries(const std::vector<Ref<Queue>>& queues) {
    auto next = queues.begin();
    try {
       for (; next != queues.end(); ++next) {
-         System::GetThreadPoolOrApps()->PostLongTask(
+         System::GetProcessPool()->PostLongTask(
                [self, queue = *next] { self->Deliver(queue.Get()); });
       }
    } catch (...) {
@@ -259,7 +259,7 @@ void ChannelManager::EndDelivery(Queue* queue) {
 }
 
 void ChannelManager::Deliver(Queue* queue) {
-   System::ThreadPool* const pool = System::GetThreadPoolOrApps();
+   System::ThreadPool* const pool = System::GetProcessPool();
    while (true) {
       std::deque<Message> messages;
       std::vector<Ref<ReaderImpl>> readers, readersAbove;

@@ -1,6 +1,6 @@
 #include "tarvex/crash/resource_checker.h"
 
-#include "tarvex/core/thread_pool.h"
+#include "tarvex/core/process_pool.h"
 #include "tarvex/platform/process.h"
 #include "tarvex/system/exit.h"
 
@@ -71,7 +71,7 @@ void ResourceChecker::StopNoLock() {
 }
 
 void ResourceChecker::Schedule() {
-   ThreadPool* const pool = GetThreadPoolOrApps();
+   ThreadPool* const pool = GetProcessPool();
    if (!pool) {
       throw NotInitializedException("Resource checks need a thread pool");
    }

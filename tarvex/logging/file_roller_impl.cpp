@@ -10,8 +10,8 @@
 #include "tarvex/core/constants.h"
 #include "tarvex/core/exception.h"
 #include "tarvex/core/print_formatter.h"
+#include "tarvex/core/process_pool.h"
 #include "tarvex/core/system_factory.h"
-#include "tarvex/core/thread_pool.h"
 #include "tarvex/lib/file/file_io.h"
 #include "tarvex/logging/background_jobs.h"
 #include "tarvex/logging/file_compression.h"
@@ -261,8 +261,7 @@ void FileRollerImpl::TidyUp(const std::vector<Member>& members) {
 void FileRollerImpl::Compress(const Member& member, int64_t retryDelay) {
    const Platform::ProcessIdentityScope asProcess;
    const bool done = TryCompress(member.path, _compressionLevel);
-   if (ThreadPool* const pool = GetThreadPoolOrApps();
-       !done && pool && retryDelay <= kLastRetryDelay) {
+   if (ThreadPool* const pool = GetProcessPool(); !done && pool && retryDelay <= kLastRetryDelay) {
       Ref<ScheduledItem> timer;
       pool->ScheduleLongTaskAfter(
             [roller = Ref<FileRollerImpl>(this), member, retryDelay](ScheduledItem*) {

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "tarvex/core/thread_pool.h"
+#include "tarvex/core/process_pool.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex {
 
 void ExpiryTimer::SweepBy(int64_t due, const Sweep& sweep) {
-   System::ThreadPool* const pool = System::GetThreadPoolOrApps();
+   System::ThreadPool* const pool = System::GetProcessPool();
    if (due < 0 || !pool || (_pending && _due <= due)) {
       return;
    }

@@ -3,7 +3,8 @@
 #include <vector>
 
 #include "tarvex/core/logger.h"
-#include "tarvex/pool/work_binder.h"
+#include "tarvex/core/process_pool.h"
+#include "tarvex/pool/thread_pool_fair.h"
 
 namespace Tarvex::System {
 
@@ -13,7 +14,11 @@ void TimeoutTicker::Register(StreamBase* stream) {
    const Platform::MutexLock lock(_mutex);
    _streams.insert(stream);
    if (!_timer) {
-      _timer.emplace(GetIoService());
+      auto* const pool = dynamic_cast<ThreadPoolFair*>(GetProcessPool());
+      if (!pool) {
+         throw WrongThreadException();
+      }
+      _timer.emplace(pool->GetIoContext());
       StartTimer();
    }
 }
@@ -24,7 +29,7 @@ void TimeoutTicker::Unregister(StreamBase* stream) {
 }
 
 void TimeoutTicker::StartTimer() {
-   _timer->expires_after(kInterval);
+   _timer->expires_after(_interval);
    _timer->async_wait([this](const boost::system::error_code&) {
       Tick();
       const Platform::MutexLock lock(_mutex);

@@ -18,6 +18,8 @@ class TimeoutTicker {
 public:
    static constexpr std::chrono::seconds kInterval{5};
 
+   explicit TimeoutTicker(std::chrono::milliseconds interval = kInterval) : _interval(interval) {}
+
    // Takes no reference: a stream unregisters itself with its last one.
    void Register(StreamBase* stream);
    void Unregister(StreamBase* stream);
@@ -34,6 +36,7 @@ private:
    static bool CheckTimeout(StreamBase* stream, StreamBase::OperationRecord& record,
                             const char* direction, Expiry& expiry);
 
+   const std::chrono::milliseconds _interval;
    Platform::Mutex _mutex;
    std::unordered_set<StreamBase*> _streams TARVEX_GUARDED_BY(_mutex);
    // Runs until it finds no stream, so there is never a second one.
