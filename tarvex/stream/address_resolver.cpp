@@ -1,8 +1,6 @@
 #include "tarvex/stream/address_resolver.h"
 
 #include <algorithm>
-#include <boost/asio/post.hpp>
-#include <boost/asio/thread_pool.hpp>
 #include <unordered_map>
 #include <vector>
 
@@ -10,6 +8,7 @@
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/mutex.h"
 #include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/stream/blocking_threads.h"
 #include "tarvex/stream/error_codes.h"
 #include "tarvex/stream/io_log.h"
 #include "tarvex/stream/tcp_binding_info.h"
@@ -21,26 +20,22 @@ using boost::system::error_code;
 using Service::Logger;
 using Service::LogTo;
 
-namespace {
-
-// The name service blocks, sometimes for half a minute, and cannot be interrupted. These threads
-// wait for it and for nothing else.
-constexpr size_t kLookUpThreads = 8;
-
-}  // namespace
-
 // Looks names up, each once at a time for all who ask, so that one whose server is silent holds up
 // no others.
 class TCPAddressResolver::LookUps {
 public:
    void Ask(TCPAddressResolver* resolver) {
       const std::string& name = resolver->_host;
-      const Platform::MutexLock lock(_mutex);
-      Asking& asking = _asking[name];
-      if (asking.empty()) {
-         boost::asio::post(_threads, [this, name] { LookUp(name); });
+      {
+         const Platform::MutexLock lock(_mutex);
+         Asking& asking = _asking[name];
+         asking.emplace_back(resolver);
+         if (asking.size() > 1 || _threads.Post([this, name] { LookUp(name); })) {
+            return;
+         }
+         _asking.erase(name);
       }
-      asking.emplace_back(resolver);
+      resolver->Finish({}, MakeServiceError(Platform::GetLastError()));
    }
 
 private:
@@ -76,7 +71,7 @@ private:
 
    Platform::Mutex _mutex;
    std::unordered_map<std::string, Asking> _asking TARVEX_GUARDED_BY(_mutex);  // by name
-   boost::asio::thread_pool _threads{kLookUpThreads};
+   BlockingThreads _threads;
 };
 
 TCPAddressResolver::TCPAddressResolver(const std::string& host, int32_t port, bool passive,

@@ -62,7 +62,7 @@ void GenericClientSocket::AsyncConnect(SocketAddressResolver* resolver,
          LogTo(ioLog, Logger::kVerbose, "AsyncResolve; %1", _resolver);
          // Under the lock, so that a close finds something to cancel.
          resolver->AsyncResolve([self = Ref<GenericClientSocket>(this)](const error_code& error) {
-            self->ConnectNext(error);
+            self->Resolved(error);
          });
          return;
       }
@@ -78,6 +78,18 @@ void GenericClientSocket::AsyncConnect(SocketAddressResolver* resolver,
 GenericClientSocket::Interruption GenericClientSocket::GetInterruption() const {
    const Synchronized lock(this);
    return _interruption;
+}
+
+void GenericClientSocket::Resolved(const error_code& error) {
+   if (error && GetInterruption() == Interruption::kNone) {
+      const Ref<SocketAddressResolver> resolver = [this] {
+         const Synchronized lock(this);
+         return _resolver;
+      }();
+      LogDefault(Logger::kWarning, "Failed to resolve address; %1, e: %2(%3)", resolver,
+                 error.value(), error.message());
+   }
+   ConnectNext(error);
 }
 
 void GenericClientSocket::ConnectNext(error_code error) {

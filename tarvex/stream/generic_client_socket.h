@@ -39,6 +39,7 @@ private:
    void CheckNew() const TARVEX_REQUIRES(this);
    int32_t CheckBufferSize(int32_t size) const TARVEX_REQUIRES(this);
    Interruption GetInterruption() const;
+   void Resolved(const error_code& error);
    // Tries the addresses that are left until one begins to connect. `error` is how the last one
    // failed.
    void ConnectNext(error_code error);

@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "tarvex/core/system_factory.h"
+#include "tarvex/platform/impersonation.h"
 #include "tarvex/pool/work_binder.h"
 #include "tarvex/stream/generic_client_socket.h"
 #include "tarvex/stream/generic_server_socket.h"
@@ -27,6 +28,7 @@
 #include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/stream_outcome.h"
 #include "tarvex/testing/wait_until.h"
+#include "tarvex/testing/without_root.h"
 
 using namespace Tarvex;
 using namespace Tarvex::System;
@@ -87,11 +89,12 @@ std::atomic<bool> isNameServerBack{false};
 
 }  // namespace
 
-// In place of the system's: the server for one name is silent for a while.
+// In place of the system's: the servers for some names are silent for a while.
 extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
                            addrinfo** found) {
-   if (name == std::string_view("stalled.test")) {
+   if (std::string_view(name).ends_with(".stalled.test")) {
       ++stalledLookUps;
+      EXPECT_EQ(Platform::GetThreadIdentity().user, getuid());
       isNameServerBack.wait(false);
       return EAI_AGAIN;
    }
@@ -291,7 +294,10 @@ TEST_F(TcpStreamTest, ConnectsOnceAndSaysWhyItFails) {
    };
    _server->Close();
    EXPECT_TRUE(connect("127.0.0.1", _port).starts_with("The remote side refused the connection.:"));
-   EXPECT_EQ(connect("no-such-host.invalid", _port).find("Operation"), std::string::npos);
+   const CapturedLog log;
+   EXPECT_EQ(connect("no-such-host.invalid", 1).find("Operation"), std::string::npos);
+   ASSERT_EQ(log.Lines().size(), 1u);
+   EXPECT_NE(log.Lines()[0].find("'no-such-host.invalid:1'"), std::string::npos);
    EXPECT_EQ(connect("127.0.0.1", 70'000), "Invalid argument");
    EXPECT_TRUE(connect("127.0.0.1", _port, [](int32_t) {
                   return -1;
@@ -351,12 +357,15 @@ TEST_F(TcpStreamTest, TriesTheAddressesInTurnUntilItIsClosed) {
                 InvalidArgumentException);
 }
 
-TEST_F(TcpStreamTest, ANameWithoutAnswerHoldsUpNoOthers) {
+TEST_F(TcpStreamTest, NamesWithoutAnswerHoldUpNoOthers) {
    std::vector<std::future<std::string>> ends;
-   for (int i = 1; i <= 20; ++i) {
+   // What root's threads do for a user is not done as that user.
+   const bool isUser = Platform::Impersonate({kNobody, kNobody, {}});
+   for (int i = 0; i < 80; ++i) {
       GetSystemFactorySafe()->CreateTCPClientSocket(_client);
-      ends.push_back(AsyncConnect("stalled.test", i));
+      ends.push_back(AsyncConnect(std::to_string(i % 40) + ".stalled.test", i));
    }
+   EXPECT_TRUE(!isUser || Platform::StopImpersonating());
    _client->Close();
    EXPECT_EQ(ends.back().get(), kCanceled);
    ends.pop_back();
@@ -368,7 +377,7 @@ TEST_F(TcpStreamTest, ANameWithoutAnswerHoldsUpNoOthers) {
    for (auto& end : ends) {
       EXPECT_NE(end.get(), "");
    }
-   EXPECT_EQ(stalledLookUps, 1);
+   EXPECT_EQ(stalledLookUps, 40);
 }
 
 TEST_F(TcpStreamTest, AServerTakesOneAcceptAtATimeAndKeepsTheOtherCallers) {
