@@ -4,7 +4,10 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <utility>
 
 #include "tarvex/platform/error.h"
@@ -45,6 +48,21 @@ bool GoBack(const Identity& own) {
    return (SetUser(own.user) && SetGroup(own.group) && SetGroups(own.groups)) || FailFromErrno();
 }
 
+// Whether a thread of this process acts as the user.
+bool HasThreadOf(uint32_t user) {
+   std::error_code none;
+   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", none)) {
+      std::ifstream status(thread.path() / "status");
+      uint32_t actual = 0;
+      for (std::string line; std::getline(status, line);) {
+         if (sscanf(line.c_str(), "Uid: %*u %u", &actual) == 1 && actual == user) {
+            return true;
+         }
+      }
+   }
+   return false;
+}
+
 }  // namespace
 
 bool IsImpersonating() {
@@ -74,6 +92,11 @@ bool StopImpersonating() {
       ownIdentity.reset();
    }
    return true;
+}
+
+bool AssumeIdentity(const Identity& own) {
+   return isImpersonating || GetThreadIdentity().user == own.user ||
+          (HasThreadOf(own.user) && GoBack(own));
 }
 
 ImpersonationScope::ImpersonationScope(const Identity* user)

@@ -18,6 +18,11 @@ bool Impersonate(const Identity& user);
 // Does nothing when the thread is not impersonating.
 bool StopImpersonating();
 
+// Makes the calling thread act as `own` unless it impersonates: one that was started by other means
+// than StartThread, while its creator impersonated, is that user without knowing it. Changes
+// nothing when the whole process has given that identity up meanwhile.
+bool AssumeIdentity(const Identity& own);
+
 // Lets the thread act as a user until the scope ends; null changes nothing.
 class ImpersonationScope {
 public:

@@ -14,7 +14,8 @@ public:
 };
 
 // Lets the calling thread act as a user. All state is the thread's, so one object serves any
-// thread.
+// thread. Threads that the library makes meanwhile are the process's. Any other, a std::thread say,
+// begins as the user and stays so, until it calls ThreadPool::EnlistThread.
 class TARVEX_API Impersonator : public virtual Object {
 public:
    // False when the thread is impersonating already. `userName` is for the log only.

@@ -44,6 +44,7 @@ TEST(Impersonator, ChangesTheCallingThreadOnly) {
       GTEST_SKIP() << "needs root";
    }
    const auto impersonator = MakeRef<ImpersonatorWin32>();
+   const auto control = MakeRef<ThreadControlWin32>();
    const auto groups = Platform::GetThreadIdentity().groups;
    EXPECT_FALSE(impersonator->Revert());
 
@@ -68,10 +69,15 @@ TEST(Impersonator, ChangesTheCallingThreadOnly) {
                                          "impersonating a different user"});
 
       Ref<Thread> started;
-      MakeRef<ThreadControlWin32>()->CreateThread(
-            [&] { startedMeanwhile.set_value(OwnerOfNewFile()); }, 0, started);
+      control->CreateThread([&] { startedMeanwhile.set_value(OwnerOfNewFile()); }, 0, started);
       EXPECT_EQ(startedMeanwhile.get_future().get(), 0u);
       EXPECT_EQ(OwnerOfNewFile(), 1u);
+      std::thread([&] {
+         EXPECT_EQ(OwnerOfNewFile(), 1u);
+         control->InitThread();  // as it joins a pool
+         EXPECT_EQ(OwnerOfNewFile(), 0u);
+         EXPECT_EQ(Platform::GetThreadIdentity().groups, groups);
+      }).join();
 
       impersonated.set_value();
       seen.get_future().wait();

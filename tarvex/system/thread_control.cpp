@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "tarvex/core/logger.h"
+#include "tarvex/platform/impersonation.h"
 #include "tarvex/platform/stack.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/platform/wait.h"
@@ -64,6 +65,12 @@ FaultTermination ToTermination(const std::string& name) {
 
 }  // namespace
 
+ThreadControlWin32::ThreadControlWin32()
+      : _identity([] {
+           const Platform::ProcessIdentityScope asProcess;
+           return Platform::GetThreadIdentity();
+        }()) {}
+
 void ThreadControlWin32::Configure(Service::Config::View* view) {
    FaultSettings settings = GetFaultSettings();
    std::string termination = "PanicExit";
@@ -95,6 +102,7 @@ void ThreadControlWin32::CreateThread(const std::function<void()>& function, int
 }
 
 void ThreadControlWin32::InitThread() {
+   Platform::AssumeIdentity(_identity);
    if (_translatesFaults) {
       isPoolThread = true;
       Platform::HandleFaultsOfThisThread();

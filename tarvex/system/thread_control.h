@@ -1,5 +1,6 @@
 #pragma once
 
+#include "tarvex/platform/identity.h"
 #include "tarvex/system/thread.h"
 
 namespace Tarvex::System {
@@ -9,6 +10,8 @@ namespace Tarvex::System {
 // keep the host's own handling.
 class ThreadControlWin32 : public ObjectImpl, public virtual ThreadControl {
 public:
+   ThreadControlWin32();
+
    void Configure(Service::Config::View* view) override;
    void Shutdown() override {}
    bool ReservedQuery() override { return true; }
@@ -28,6 +31,7 @@ public:
                        std::vector<int32_t>& signalled) override;
 
 private:
+   const Platform::Identity _identity;  // of the pool's threads
    bool _translatesFaults = false;
 };
 
