@@ -1,9 +1,10 @@
-// Runs a command as if it had been called itself, and sees to it that nothing is left of it.
+// Runs a command as if it had been called itself, and sees to it that nothing is left of it but
+// daemons.
 // Usage: run [-t SECONDS] COMMAND [ARGUMENT...]
 //
 // Ends with the command's exit code; with 124 when the time limit has passed, 127 when the command
 // cannot be started, and 128 and its number after a signal that ends programs. Whatever the command
-// has started ends with it.
+// has started ends with it, except what has made itself a daemon; what that writes later is lost.
 
 #include <unistd.h>
 
@@ -12,6 +13,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <future>
 #include <sstream>
 #include <thread>
 
@@ -22,7 +24,7 @@ using System::SysCommand;
 
 namespace {
 
-constexpr int32_t kPieceSize = 64 * 1024;
+constexpr int32_t kPieceSize = 64 * 1024;  // what a pipe holds
 
 // Where a shell would find the command.
 std::string FindProgram(const std::string& name) {
@@ -51,25 +53,60 @@ void PumpInput(SysCommand* command) {
    command->CloseStream(0);
 }
 
-void PumpOutput(SysCommand* command, int32_t stream, FILE* out) {
-   for (;;) {
-      const std::string piece = command->Read(stream, kPieceSize, false);
-      if (piece.empty() || fwrite(piece.data(), 1, piece.size(), out) != piece.size() ||
-          fflush(out) != 0) {
-         break;
+// Copies an output of the command to ours.
+class OutputPump {
+public:
+   void Start(SysCommand* command, int32_t stream, FILE* out) {
+      std::thread([=, this] { Run(command, stream, out); }).detach();
+   }
+
+   // The command has ended, but a daemon may hold the pipe for ever. What the command has left
+   // there comes at once. Who reads our output gets all the time, unless that is over.
+   void Finish(bool inTime) {
+      _isRest = true;
+      const std::future<void> end = _done.get_future();
+      uint32_t seen = _steps;
+      while (end.wait_for(std::chrono::milliseconds(200)) == std::future_status::timeout) {
+         const uint32_t now = _steps;
+         const bool isReading = now % 2 == 1;
+         if (now == seen && (isReading || !inTime)) {
+            break;
+         }
+         seen = now;
       }
    }
-   // Nobody reads on, which the command has to notice.
-   command->CloseStream(stream);
-}
+
+private:
+   void Run(SysCommand* command, int32_t stream, FILE* out) {
+      for (int64_t rest = kPieceSize; rest > 0;) {
+         const bool isRest = _isRest;
+         ++_steps;
+         const std::string piece = command->Read(stream, kPieceSize, false);
+         ++_steps;
+         if (piece.empty() || fwrite(piece.data(), 1, piece.size(), out) != piece.size() ||
+             fflush(out) != 0) {
+            break;
+         }
+         rest -= isRest ? piece.size() : 0;
+      }
+      // Nobody reads on, which the command has to notice.
+      command->CloseStream(stream);
+      _done.set_value();
+   }
+
+   std::atomic<uint32_t> _steps{0};  // odd while it reads
+   std::atomic<bool> _isRest{false};
+   std::promise<void> _done;
+};
 
 int Run(SysCommand* command, int64_t limit, const sigset_t& endSignals) {
    if (!command->Invoke(false)) {
       fprintf(stderr, "%s\n", command->GetLastErrorText().c_str());
       return 127;
    }
-   // These two may wait for ever, and end with the process.
+   // These may all wait for ever, and end with the process.
    static std::atomic<int> signal{0};
+   static OutputPump output, errors;
    std::thread([command, endSignals] {
       int received = 0;
       sigwait(&endSignals, &received);
@@ -77,15 +114,15 @@ int Run(SysCommand* command, int64_t limit, const sigset_t& endSignals) {
       command->Kill();
    }).detach();
    std::thread(PumpInput, command).detach();
-   std::thread output(PumpOutput, command, 1, stdout);
-   std::thread errors(PumpOutput, command, 2, stderr);
+   output.Start(command, 1, stdout);
+   errors.Start(command, 2, stderr);
    const bool inTime = command->WaitForExit(limit);
    if (!inTime) {
       command->Kill();
       command->WaitForExit(-1);
    }
-   output.join();
-   errors.join();
+   output.Finish(inTime);
+   errors.Finish(inTime);
    int32_t code = 0;
    command->GetExitCode(code);
    return signal != 0 ? 128 + signal : inTime ? code : 124;
