@@ -45,7 +45,9 @@ public:
 
 struct WorkQueueSpec {
    std::string name;
-   int32_t priority = 16;        // 0 (most urgent) to 25
+   // 0 (most urgent) to 25. Use few: each one that has ever had a queue keeps a worker from all
+   // that is less urgent.
+   int32_t priority = 16;
    std::string completionQueue;  // a name; empty: by priority; the queue's own: none
    // At least 1. Of the queues with one priority, the next to be served is that whose running items
    // weigh least together: with 2, a queue gets half as many workers as one beside it with 1.

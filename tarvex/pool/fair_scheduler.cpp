@@ -121,7 +121,9 @@ int32_t FairScheduler::GetReserve(PriorityInfo& level) {
 }
 
 bool FairScheduler::MayAdmit(PriorityInfo& level) {
-   return _running == 0 || _running + GetReserve(level) < _maxThreads;
+   // Two items always find room where there are more than two threads: one may never end.
+   const int32_t reserve = std::min(GetReserve(level), std::max(_maxThreads - 2, 1));
+   return _running == 0 || _running + reserve < _maxThreads;
 }
 
 bool FairScheduler::AdmitFirst(QueueSchedule& queue, WorkItemList& out) {

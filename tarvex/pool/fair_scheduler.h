@@ -76,8 +76,8 @@ struct QueueSchedule {
 // - within a level, the ready queue with the least running weight goes first, and of queues with
 //   equal weight the one that has been ready longest;
 // - an item is admitted while the running items and the threads reserved for more urgent levels
-//   stay below the maximum, so that less urgent work never holds every worker; when nothing runs,
-//   always;
+//   stay below the maximum, so that less urgent work never holds every worker. But reservations
+//   leave two threads, and when nothing runs, an item always may;
 // - a serial queue has at most one item admitted.
 class FairScheduler {
 public:

@@ -68,13 +68,29 @@ TEST_F(FairSchedulerTest, KeepsThreadsForMoreUrgentLevels) {
 }
 
 TEST_F(FairSchedulerTest, AlwaysRunsSomethingHoweverManyLevelsExist) {
-   _scheduler.SetMaxThreads(4);
+   _scheduler.SetMaxThreads(2);
    for (int32_t priority = 0; priority < 26; ++priority) {
       Queue(priority);
    }
    QueueSchedule& last = Queue(25);
    EXPECT_EQ(Post(last, "ab"), "a");
    EXPECT_EQ(Complete(last), "b");
+}
+
+TEST_F(FairSchedulerTest, ATaskThatDoesNotEndLeavesRoomForOthers) {
+   for (int32_t priority = 0; priority < 16; ++priority) {
+      Queue(priority);
+   }
+   QueueSchedule& tasks = Queue(16);
+   const std::pair<int32_t, std::string> cases[] = {{1, "a"},  {2, "a"},   {3, "ab"},
+                                                    {4, "ab"}, {13, "ab"}, {22, "abcdef"}};
+   for (const auto& [maxThreads, admitted] : cases) {
+      _scheduler.SetMaxThreads(maxThreads);
+      EXPECT_EQ(Post(tasks, "abcdefg"), admitted) << maxThreads;
+      for (int i = 0; i < 7; ++i) {
+         Complete(tasks);
+      }
+   }
 }
 
 TEST_F(FairSchedulerTest, ASerialQueueRunsOneItemAfterAnother) {
