@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <chrono>
 
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/http/message/header_text.h"
@@ -10,7 +11,7 @@
 #include "tarvex/http/server/send_file.h"
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/session/session.h"
-#include "tarvex/system/clock.h"
+#include "tarvex/system/date_time.h"
 
 namespace Tarvex::Http {
 
@@ -29,9 +30,11 @@ constexpr char kConnection[] = "Connection";
 std::string_view GetDateLine() {
    thread_local int64_t second = -1;
    thread_local std::string line;
-   const System::DateTime now = System::GetUtcDateTime();
-   if (const int64_t current = now.GetUtcTime() / 1'000'000; current != second) {
-      line = ASPrint("Date: %1\r\n", HttpDateFormatter(now));
+   const auto now = std::chrono::system_clock::now().time_since_epoch();
+   if (const int64_t current = now / std::chrono::seconds(1); current != second) {
+      // Not for each response: the calendar has one lock for the whole process.
+      line = ASPrint("Date: %1\r\n",
+                     HttpDateFormatter(System::DateTimeFromUtc(current * 1'000'000, false)));
       second = current;
    }
    return line;
