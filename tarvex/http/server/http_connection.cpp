@@ -70,24 +70,35 @@ void HttpConnection::WaitForRequest() {
    const Ref<HttpConnection> self(this);
    if (!_input.IsEmpty()) {
       // The client did not wait for the answer. A work item of its own, so that it takes its turn.
-      System::GetThreadPoolOrApps()->GetIoQueue()->Post([self] { self->OnReadable(nullptr); });
+      System::GetThreadPoolOrApps()->GetIoQueue()->Post([self] { self->BeginHead(); });
       return;
    }
    _input.Release();
-   _stream->AsyncRead(nullptr, 0, [self](Stream*, Exception* exception, int32_t) {
-      self->OnReadable(exception);
-   });
+   _stream->AsyncRead(_beginning, sizeof _beginning,
+                      [self](Stream*, Exception* exception, int32_t count) {
+                         self->OnBeginningRead(exception, count);
+                      });
 }
 
-void HttpConnection::OnReadable(Exception* exception) {
+void HttpConnection::OnBeginningRead(Exception* exception, int32_t count) {
    if (exception) {
-      LogTo(_logger.Get(), Logger::kError, "Failed to read request; stream: %1, error: %2",
+      LogTo(_logger.Get(), Logger::kVerbose, "Failed to read request; stream: %1, error: %2",
             static_cast<const Object*>(_stream.Get()), exception);
+   }
+   if (exception || count == 0) {
+      _stream->Close();
       return;
    }
+   _input.Prepare();
+   memcpy(_input.GetRoom(), _beginning, static_cast<size_t>(count));
+   _input.Add(static_cast<size_t>(count));
+   BeginHead();
+}
+
+void HttpConnection::BeginHead() {
    StartReadDeadline();
    _head.emplace(_input);
-   if (_input.IsEmpty() || !TryHead()) {
+   if (!TryHead()) {
       ReadHead();
    }
 }

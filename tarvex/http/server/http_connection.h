@@ -18,7 +18,7 @@ class HttpSvcImpl;
 // One client's connection: reads a request, has it answered, then reads the next one. Its reading
 // side belongs to one pool thread after another; while a request is being answered, nobody touches
 // it, so the answer may come from any thread, also before the handler has returned. Between
-// requests it waits without a buffer.
+// requests it waits with a small buffer.
 //
 // The input buffer travels: the connection reads the head into `_input` and hands it to the
 // request, whose body is read through it. After the answer, Discard takes it back, with what has
@@ -45,7 +45,8 @@ public:
 
 private:
    void WaitForRequest();
-   void OnReadable(Exception* exception);
+   void OnBeginningRead(Exception* exception, int32_t count);
+   void BeginHead();
    void ReadHead();
    void OnHeadRead(Exception* exception, int32_t count);
    // Returns false when the head needs more bytes.
@@ -70,6 +71,9 @@ private:
    const Ref<System::Stream> _stream;
 
    InputBuffer _input;
+   // Of the next request: most fit in, and the service reads them more cheaply than it says that
+   // there is something to read.
+   char _beginning[512];
    std::optional<RequestHeadReader> _head;  // of the head that is being read
    Platform::Deadline _readDeadline;        // of the head, or of a body to discard
    bool _isAuthenticated = false;
