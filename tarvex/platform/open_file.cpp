@@ -13,6 +13,7 @@
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file_internal.h"
 #include "tarvex/platform/path.h"
+#include "tarvex/platform/standard_streams.h"
 
 namespace Tarvex::Platform {
 
@@ -177,6 +178,9 @@ FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction acti
       return {};
    }
    const int systemFlags = SystemFlags(flags, action);
+   if ((systemFlags & O_ACCMODE) != O_RDONLY) {
+      SecureFileWrites();
+   }
    FileDescriptor file(Uninterrupted([&] { return open(native.c_str(), systemFlags, mode); }));
    if (!file) {
       FailForPath(native);

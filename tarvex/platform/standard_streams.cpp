@@ -25,6 +25,19 @@ bool OpenClosedStreams() {
    return true;
 }
 
+void DoNothing(int) {}
+
+// Not ignored: that would last in the programs that the host starts by itself, and there a pipe's
+// writer would never hear that its reader has gone.
+void Survive(int signal) {
+   struct sigaction action {};
+   if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
+      action.sa_handler = DoNothing;
+      action.sa_flags = SA_RESTART;
+      sigaction(signal, &action, nullptr);
+   }
+}
+
 // Before the host opens its first file.
 [[maybe_unused]] const bool openedAtLoad = OpenClosedStreams();
 
@@ -32,13 +45,12 @@ bool OpenClosedStreams() {
 
 void SecureStandardStreams() {
    OpenClosedStreams();
-   for (const int signal : {SIGPIPE, SIGXFSZ}) {
-      struct sigaction action {};
-      if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
-         action.sa_handler = SIG_IGN;
-         sigaction(signal, &action, nullptr);
-      }
-   }
+   Survive(SIGPIPE);
+   SecureFileWrites();
+}
+
+void SecureFileWrites() {
+   [[maybe_unused]] static const bool isSecured = (Survive(SIGXFSZ), true);
 }
 
 bool WriteOutputInTime(const void* buffer, size_t length, std::chrono::microseconds patience) {

@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -26,4 +28,18 @@ TEST(StandardStreams, AProgramThatStartsWithoutThemKeepsItsFilesApart) {
    std::ifstream(result) >> first;
    EXPECT_GE(first, 3);
    unlink(result.c_str());
+}
+
+TEST(StandardStreams, OnlyThisProcessSurvivesAPipeWithoutAReader) {
+   Tarvex::Platform::SecureStandardStreams();
+   int ends[2];
+   ASSERT_EQ(pipe(ends), 0);
+   close(ends[0]);
+   EXPECT_EQ(write(ends[1], "x", 1), -1);
+   EXPECT_EQ(errno, EPIPE);
+   close(ends[1]);
+   for (const int signal : {SIGPIPE, SIGXFSZ}) {
+      const int status = system(("ulimit -c 0; kill -" + std::to_string(signal) + " $$").c_str());
+      EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == signal) << status;
+   }
 }

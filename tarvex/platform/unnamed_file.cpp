@@ -7,6 +7,7 @@
 
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/path.h"
+#include "tarvex/platform/standard_streams.h"
 
 namespace Tarvex::Platform {
 
@@ -23,6 +24,7 @@ FileDescriptor CreateUnnamedFile(const std::string& directory, uint32_t mode) {
    if (!ToNativePath(directory.empty() ? "." : directory, native)) {
       return {};
    }
+   SecureFileWrites();
    FileDescriptor file(open(native.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, mode));
    if (!file || access(OwnPath(file.Get()).c_str(), F_OK) != 0) {
       FailFromErrno();

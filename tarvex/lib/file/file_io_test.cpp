@@ -119,6 +119,23 @@ TEST_F(FileIO, AFullDiskIsNoSpace) {
    FileIO_Close(&_file);
 }
 
+TEST_F(FileIO, AFileThatMayGrowNoMoreIsTooLarge) {
+   const pid_t child = fork();
+   if (child == 0) {
+      const rlimit limit{1000, RLIM_INFINITY};
+      setrlimit(RLIMIT_FSIZE, &limit);
+      size_t done = 0;
+      const std::string text(3000, 'x');
+      const bool isTold =
+            Open(Path("f"), FILEIO_FLAG_WRITE, FILEIO_ACTION_CREATE_NEW) == FILEIO_SUCCESS &&
+            FileIO_Write(&_file, text.data(), text.size(), &done) == FILEIO_FILE_TOO_LARGE;
+      _exit(isTold && done == 1000 ? 0 : 1);
+   }
+   int status = -1;
+   waitpid(child, &status, 0);
+   EXPECT_EQ(status, 0);
+}
+
 TEST_F(FileIO, ReadingPastTheEndGivesWhatThereIs) {
    Put("f", std::string(60, 'x'));
    ASSERT_EQ(Open(Path("f"), FILEIO_FLAG_READ | FILEIO_FLAG_WRITE, FILEIO_ACTION_OPEN), 0);
