@@ -1,5 +1,6 @@
 #include "tarvex/crash/exit.h"
 
+#include <algorithm>
 #include <atomic>
 #include <charconv>
 #include <cstdio>
@@ -21,6 +22,7 @@
 #include "tarvex/platform/fault.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/impersonation.h"
+#include "tarvex/platform/symbols.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/platform/time_limit.h"
 #include "tarvex/system/backtrace_impl.h"
@@ -168,6 +170,7 @@ private:
       Platform::ReleaseDescriptorReserve();
       Announce(sReport);
       sFrameCount = Platform::UnwindFault(sFrames, static_cast<int32_t>(std::size(sFrames)));
+      std::for_each_n(sFrames, sFrameCount, Platform::NoticeModule);
    }
 
    static void StopImpersonating() {

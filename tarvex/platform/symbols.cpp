@@ -2,6 +2,7 @@
 
 #include <backtrace.h>
 #include <cxxabi.h>
+#include <link.h>
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -11,6 +12,8 @@
 #include <cstring>
 #include <memory>
 #include <string_view>
+
+#include "tarvex/platform/module.h"
 
 namespace Tarvex::Platform {
 
@@ -36,10 +39,44 @@ void MakeRoom() {
 
 void IgnoreError(void*, const char*, int) {}
 
-backtrace_state* State() {
-   // Never freed, by the library's design.
-   static backtrace_state* const state = backtrace_create_state(nullptr, 1, IgnoreError, nullptr);
-   return state;
+// It reads the list of modules once, and is never freed, by the library's design.
+constinit std::atomic<backtrace_state*> latestState{nullptr};
+
+void MakeState() {
+   if (backtrace_state* const made = backtrace_create_state(nullptr, 1, IgnoreError, nullptr)) {
+      latestState = made;
+   }
+}
+
+// Those that were loaded when a state was made, by their bases.
+constinit std::atomic<uintptr_t> knownModules[1024];
+
+// False for one that was known, and when there is no more room.
+bool IsNewModule(const void* address) {
+   Module module;
+   if (!FindModule(address, module)) {
+      return false;
+   }
+   for (std::atomic<uintptr_t>& known : knownModules) {
+      uintptr_t other = 0;
+      if (known.compare_exchange_strong(other, module.base)) {
+         return true;
+      }
+      if (other == module.base) {
+         return false;
+      }
+   }
+   return false;
+}
+
+int AddModule(dl_phdr_info* info, size_t, void*) {
+   const auto* const end = info->dlpi_phdr + info->dlpi_phnum;
+   const auto* const segment = std::find_if(
+         info->dlpi_phdr, end, [](const ElfW(Phdr) & header) { return header.p_type == PT_LOAD; });
+   if (segment != end) {
+      IsNewModule(reinterpret_cast<const void*>(info->dlpi_addr + segment->p_vaddr));
+   }
+   return 0;
 }
 
 std::string Demangle(const char* name) {
@@ -71,6 +108,13 @@ void TakeFunction(void* data, uintptr_t, const char* name, uintptr_t, uintptr_t)
 
 }  // namespace
 
+void NoticeModule(const void* address) {
+   if (IsNewModule(address)) {
+      MakeState();
+      dl_iterate_phdr(AddModule, nullptr);
+   }
+}
+
 bool LoadSymbols() {
    Symbol symbol;
    return FindSymbol(reinterpret_cast<const char*>(&LoadSymbols) + 1, symbol) && symbol.line > 0;
@@ -79,12 +123,15 @@ bool LoadSymbols() {
 bool FindRawSymbol(const void* returnAddress, RawSymbol& symbol) {
    symbol = RawSymbol();
    MakeRoom();
-   if (State()) {
+   if (!latestState) {
+      MakeState();
+   }
+   if (backtrace_state* const state = latestState) {
       // The return address may belong to the next line already, or to the next function.
       const uintptr_t call = reinterpret_cast<uintptr_t>(returnAddress) - 1;
-      backtrace_pcinfo(State(), call, TakeLine, IgnoreError, &symbol);
+      backtrace_pcinfo(state, call, TakeLine, IgnoreError, &symbol);
       // The symbol table has the full name of the function that really is at the address.
-      backtrace_syminfo(State(), call, TakeFunction, IgnoreError, &symbol);
+      backtrace_syminfo(state, call, TakeFunction, IgnoreError, &symbol);
    }
    return symbol.function != nullptr;
 }
@@ -92,6 +139,7 @@ bool FindRawSymbol(const void* returnAddress, RawSymbol& symbol) {
 bool FindSymbol(const void* returnAddress, Symbol& symbol) {
    symbol = Symbol();
    RawSymbol raw;
+   NoticeModule(returnAddress);
    if (!FindRawSymbol(returnAddress, raw)) {
       return false;
    }
@@ -101,7 +149,8 @@ bool FindSymbol(const void* returnAddress, Symbol& symbol) {
    return true;
 }
 
-// "_Z", then one name or, between N and E, several; each is its length and its text.
+// "_Z", then one name or, between N and E, several; each is its length and its text. "T" and one or
+// two offsets before them belong to the way in through a base class.
 void WriteReadableName(const char* linkerName, char* buffer, size_t size) {
    constexpr std::string_view kUnnamed = "_GLOBAL__N_1";
    const auto skip = [](const char*& at, const char* text) {
@@ -114,6 +163,12 @@ void WriteReadableName(const char* linkerName, char* buffer, size_t size) {
    const char* at = linkerName;
    if (!skip(at, "_Z")) {
       return keepAsItIs();
+   }
+   for (int offsets = !skip(at, "T") ? 0 : skip(at, "c") ? 2 : 1; offsets > 0; --offsets) {
+      for (int numbers = skip(at, "v") ? 2 : 1; numbers > 0; --numbers) {
+         at += strcspn(at, "_");
+         skip(at, "_");
+      }
    }
    const bool isNested = skip(at, "N");
    skip(at, "K");

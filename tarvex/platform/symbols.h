@@ -20,6 +20,10 @@ struct Symbol {
    int32_t line = 0;  // 0: not known
 };
 
+// Makes the names of the module known that holds the address, if it was loaded after the others
+// were read. FindSymbol does it. Takes the loader's lock then.
+void NoticeModule(const void* address);
+
 // Reads the debug information of the program and of the libraries loaded so far, once. The first
 // search does it otherwise. False when the program has none.
 bool LoadSymbols();
@@ -28,7 +32,7 @@ bool LoadSymbols();
 // known.
 bool FindSymbol(const void* returnAddress, Symbol& symbol);
 
-// The same without the heap, which may be what has failed.
+// The same without the heap, which may be what has failed, and without the lock.
 bool FindRawSymbol(const void* returnAddress, RawSymbol& symbol);
 
 // Writes a function's name as a reader knows it, without its parameters and without the heap. Names
