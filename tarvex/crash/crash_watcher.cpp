@@ -5,6 +5,7 @@
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/process.h"
 #include "tarvex/platform/spawn.h"
+#include "tarvex/platform/thread.h"
 
 namespace Tarvex::System {
 
@@ -30,12 +31,19 @@ bool StartCrashWatcher(const std::string& watcherPath, const std::string& dumpPa
                           watcher, Platform::ErrorText(Platform::GetLastError()));
       return false;
    }
+   const auto waitForEnd = [id](std::chrono::milliseconds timeout) {
+      int32_t exitCode;
+      const bool hasEnded = Platform::WaitForProcess(id, timeout, exitCode);
+      if (hasEnded) {
+         Service::LogDefault(Logger::kWarning, "crashhandler.cpp: watcher exited with exit code %1",
+                             exitCode);
+      }
+      return hasEnded;
+   };
    // Long enough for one that is called the wrong way to say so.
    constexpr std::chrono::milliseconds kTimeout{100};
-   int32_t exitCode;
-   if (Platform::WaitForProcess(id, kTimeout, exitCode)) {
-      Service::LogDefault(Logger::kWarning, "crashhandler.cpp: watcher exited with exit code %1",
-                          exitCode);
+   if (!waitForEnd(kTimeout)) {
+      Platform::StartThread([waitForEnd] { waitForEnd(std::chrono::milliseconds(-1)); }, 0);
    }
    return false;
 }

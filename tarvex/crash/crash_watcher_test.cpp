@@ -29,5 +29,14 @@ TEST(CrashWatcher, GetsItsArgumentsWholeAndIsReportedWhenItEnds) {
    EXPECT_EQ(lines[0], "warning Default: crashhandler.cpp: watcher exited with exit code 3");
    EXPECT_EQ(lines[1].find("warning Default: crashhandler.cpp: watcher " + folder + "/none did"),
              0u);
+
+   // Later, too.
+   std::ofstream(watcher) << "#!/bin/sh\nsleep 0.2\nexit 4\n";
+   EXPECT_FALSE(StartCrashWatcher(watcher, folder, folder));
+   for (int i = 0; i < 500 && log.Lines().size() < 3; ++i) {
+      usleep(10'000);
+   }
+   EXPECT_EQ(log.Lines().back(),
+             "warning Default: crashhandler.cpp: watcher exited with exit code 4");
    std::filesystem::remove_all(folder);
 }

@@ -3,17 +3,22 @@
 #include <ifaddrs.h>
 #include <linux/if_packet.h>
 #include <net/if_arp.h>
+#include <netdb.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <climits>
 #include <cstdio>
 #include <fstream>
+#include <future>
 #include <memory>
+#include <string_view>
 #include <utility>
 
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/thread.h"
 
 namespace Tarvex::Platform {
 
@@ -35,11 +40,41 @@ bool IsMachineId(const std::string& text) {
           text.find_first_not_of('0') != text.npos;
 }
 
+std::string AskForFullHostName() {
+   const std::string name = GetHostName();
+   addrinfo hints{};
+   hints.ai_flags = AI_CANONNAME;
+   addrinfo* found = nullptr;
+   if (name.find('.') != name.npos || getaddrinfo(name.c_str(), nullptr, &hints, &found) != 0) {
+      return name;
+   }
+   const std::unique_ptr<addrinfo, void (*)(addrinfo*)> owner(found, freeaddrinfo);
+   const std::string_view full = found->ai_canonname ? found->ai_canonname : "";
+   // Some machines have their name as another one for "localhost".
+   const bool isFull = full.find('.') != full.npos && !full.starts_with("localhost");
+   return isFull ? std::string(full) : name;
+}
+
 }  // namespace
 
 std::string GetHostName() {
    char name[HOST_NAME_MAX + 1] = {};
    return gethostname(name, sizeof name - 1) == 0 ? name : "";
+}
+
+std::string GetFullHostName() {
+   using Clock = std::chrono::steady_clock;
+   static const auto& answer = *new std::shared_future<std::string>([] {
+      const auto promise = std::make_shared<std::promise<std::string>>();
+      const auto ask = [promise] { promise->set_value(AskForFullHostName()); };
+      if (!StartThread(ask, 0)) {
+         promise->set_value(GetHostName());
+      }
+      return promise->get_future().share();
+   }());
+   static const Clock::time_point patienceEnd = Clock::now() + std::chrono::seconds(2);
+   return answer.wait_until(patienceEnd) == std::future_status::ready ? answer.get()
+                                                                      : GetHostName();
 }
 
 SystemRelease GetSystemRelease() {

@@ -10,6 +10,9 @@ namespace Tarvex::Platform {
 // As the administrator set it. No name service is asked: its answer could differ between processes,
 // and could take long.
 std::string GetHostName();
+// With its domain, as clients elsewhere know it. The name services are asked once; while they are
+// silent, for two seconds at most, callers wait, and then have the name without it.
+std::string GetFullHostName();
 
 struct SystemRelease {
    uint32_t major;

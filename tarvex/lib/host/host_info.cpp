@@ -11,7 +11,7 @@
 using namespace Tarvex;
 
 char* Hostinfo_HostName() {
-   const std::string name = Platform::GetHostName();
+   const std::string name = Platform::GetFullHostName();
    if (name.empty()) {
       Warning("%s gethostname failed.\n", __func__);
       return nullptr;
@@ -61,14 +61,16 @@ int32_t Hostinfo_QueryProcessExistence(int32_t processId) {
 
 void Hostinfo_MachineID(uint32_t* hostNameHash, uint64_t* hardwareId) {
    static const uint32_t hash = [] {
-      const Util_Owned<> name(Hostinfo_HostName());
-      if (name == nullptr) {
+      // Without its domain: by this number file locks know their own machine, beside programs with
+      // an older version, too.
+      const std::string name = Platform::GetHostName();
+      if (name.empty()) {
          Warning("%s Hostinfo_HostName failure; providing default.\n", "Hostinfo_MachineID");
          return 0u;
       }
       uint32_t value = 5381;
-      for (const char* byte = name.get(); *byte != '\0'; ++byte) {
-         value = value * 33 + static_cast<uint8_t>(*byte);
+      for (const char byte : name) {
+         value = value * 33 + static_cast<uint8_t>(byte);
       }
       return value;
    }();

@@ -6,7 +6,8 @@
 
 // The host and the running process.
 
-// The host's name as a new text, which the caller frees; null when there is none.
+// The host's name as a new text, which the caller frees; null when there is none. With its domain
+// where the name services know it.
 TARVEX_API char* Hostinfo_HostName();
 
 // The path of the running program as a new text. The privilege, 0 or 1, makes no difference; any

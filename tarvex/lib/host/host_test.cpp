@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
+#include <netdb.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <csignal>
+#include <cstdio>
 #include <cstring>
 #include <set>
 #include <string>
@@ -17,6 +19,20 @@
 #include "tarvex/lib/log/log.h"
 #include "tarvex/lib/memory/alloc.h"
 #include "tarvex/platform/host.h"
+
+// They stand in for the C library's in this program.
+extern "C" int gethostname(char* name, size_t size) noexcept {
+   return snprintf(name, size, "web1") > 0 ? 0 : -1;
+}
+extern "C" int getaddrinfo(const char* name, const char*, const addrinfo*, addrinfo** found) {
+   static char full[32];
+   static addrinfo address{};
+   snprintf(full, sizeof full, "%s.example.com", name);
+   address.ai_canonname = full;
+   *found = &address;
+   return 0;
+}
+extern "C" void freeaddrinfo(addrinfo*) noexcept {}
 
 namespace {
 
@@ -88,9 +104,11 @@ TEST(HostInfo, IdentityIsTheSameForEveryUser) {
    EXPECT_EQ(status, 0);
 }
 
-TEST(HostInfo, MachineIdHashesTheHostName) {
+TEST(HostInfo, TheNameHasItsDomainButNotInTheMachineId) {
+   EXPECT_EQ(AtOnce([] { return Take(Hostinfo_HostName()); }),
+             std::set<std::string>{"web1.example.com"});
    uint32_t expected = 5381;
-   for (const unsigned char byte : Take(Hostinfo_HostName())) {
+   for (const unsigned char byte : std::string("web1")) {
       expected = expected * 33 + byte;
    }
    const auto ids = AtOnce([] {
