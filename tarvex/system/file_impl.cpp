@@ -1,5 +1,7 @@
 #include "tarvex/system/file_impl.h"
 
+#include <algorithm>
+
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/file/path.h"
 #include "tarvex/lib/file/safe_directory.h"
@@ -75,7 +77,9 @@ void FileImpl::GetModificationTime(DateTime& out) {
    Platform::FileStatus status;
    std::chrono::seconds modified{0};
    if (Platform::GetFileStatus(_fullPath, status)) {
-      modified = duration_cast<std::chrono::seconds>(status.modified.time_since_epoch());
+      // A DateTime knows none before 1970, and questions do not throw.
+      modified = std::max(modified,
+                          duration_cast<std::chrono::seconds>(status.modified.time_since_epoch()));
    }
    out = DateTimeFromUtc(std::chrono::microseconds(modified).count(), true);
 }

@@ -98,6 +98,10 @@ TEST_F(FileTest, TellsWhatItIs) {
    DateTime modified;
    At("file")->GetModificationTime(modified);
    EXPECT_EQ(modified.GetUtcTime(), written * 1'000'000);
+   const timespec early[] = {{-1000, 0}, {-1000, 0}};
+   utimensat(AT_FDCWD, Path("file").c_str(), early, 0);
+   At("file")->GetModificationTime(modified);
+   EXPECT_EQ(modified.GetUtcTime(), 0);
    At("missing")->GetModificationTime(modified);
    EXPECT_EQ(modified.GetUtcTime(), 0);
    EXPECT_EQ(At("file")->GetSize(), 5);
