@@ -78,9 +78,12 @@ bool IsHostName(const std::string& name) {
 }
 
 std::unique_ptr<LdapConnection> Open(const State& state, const std::string& uri,
-                                     std::chrono::seconds patience, std::string& failure) {
+                                     const Platform::Deadline& deadline, std::string& failure) {
    return LdapConnection::Open(
-         {uri, state.bindUser, reinterpret_cast<const char*>(state.bindPassword.data()), patience},
+         {.uri = uri,
+          .user = state.bindUser,
+          .password = reinterpret_cast<const char*>(state.bindPassword.data()),
+          .deadline = deadline},
          failure);
 }
 
@@ -259,8 +262,7 @@ bool ADS_GetAccountFullName(const std::string& name, bool isGroup, std::string& 
    // Only a domain's directory service has descriptions of groups.
    std::string base;
    std::string failure;
-   const auto connection =
-         ADS_OpenDomain(account.name.substr(0, backslash), std::chrono::seconds(30), base, failure);
+   const auto connection = ADS_OpenDomain(account.name.substr(0, backslash), {}, base, failure);
    const std::string group = ADS_EscapeFilterValue(account.name.substr(backslash + 1));
    const auto take = [&](const LdapConnection::Entry& entry) {
       text = FirstOf(entry[0]);
@@ -268,8 +270,8 @@ bool ADS_GetAccountFullName(const std::string& name, bool isGroup, std::string& 
    };
    if (!connection ||
        !connection->Search(
-             {base, "(&(objectClass=group)(sAMAccountName=" + group + "))", {"description"}, {}},
-             take, failure)) {
+             {base, "(&(objectClass=group)(sAMAccountName=" + group + "))", {"description"}}, take,
+             failure)) {
       ADS_Log("Failed to get group description");
       ADS_Log("Get user object failed (0x%x): %s", GetLastError(), failure.c_str());
       return false;
@@ -348,14 +350,15 @@ std::string ADS_EscapeFilterValue(const std::string& text) {
    return escaped;
 }
 
-bool ADS_ListTrustedDomains(const std::function<void(const std::string& domain)>& take) {
+bool ADS_ListTrustedDomains(const Platform::Deadline& deadline,
+                            const std::function<void(const std::string& domain)>& take) {
    const State state = GetState();
    if (state.isWorkgroup) {
       return true;
    }
    std::string failure;
    bool isOwnListed = false;
-   const auto connection = Open(state, "", std::chrono::seconds(30), failure);
+   const auto connection = Open(state, "", deadline, failure);
    const auto takeEntry = [&](const LdapConnection::Entry& entry) {
       const std::string& domain = FirstOf(entry[0]);
       if (!domain.empty()) {
@@ -364,9 +367,8 @@ bool ADS_ListTrustedDomains(const std::function<void(const std::string& domain)>
       }
       return true;
    };
-   if (!connection ||
-       !connection->Search({state.base, "(objectClass=trustedDomain)", {"flatName"}, {}}, takeEntry,
-                           failure)) {
+   if (!connection || !connection->Search({state.base, "(objectClass=trustedDomain)", {"flatName"}},
+                                          takeEntry, failure)) {
       ADS_Log("Failed to retrieve trusted domains (0x%x): %s", GetLastError(), failure.c_str());
       return false;
    }
@@ -377,10 +379,10 @@ bool ADS_ListTrustedDomains(const std::function<void(const std::string& domain)>
 }
 
 std::unique_ptr<LdapConnection> ADS_OpenDomain(const std::string& domain,
-                                               std::chrono::seconds patience, std::string& base,
-                                               std::string& failure) {
+                                               const Platform::Deadline& deadline,
+                                               std::string& base, std::string& failure) {
    const State state = GetState();
-   auto connection = Open(state, "", patience, failure);
+   auto connection = Open(state, "", deadline, failure);
    base = state.base;
    if (!connection || Ascii_EqualIgnoringCase(domain, state.localDomain)) {
       return connection;
@@ -393,8 +395,7 @@ std::unique_ptr<LdapConnection> ADS_OpenDomain(const std::string& domain,
    if (!connection->Search(
              {state.base,
               "(&(objectClass=trustedDomain)(flatName=" + ADS_EscapeFilterValue(domain) + "))",
-              {"trustPartner"},
-              {}},
+              {"trustPartner"}},
              take, failure)) {
       return nullptr;
    }
@@ -405,7 +406,7 @@ std::unique_ptr<LdapConnection> ADS_OpenDomain(const std::string& domain,
       return nullptr;
    }
    base = GetBaseOfHost(partner);
-   return Open(state, "ldap://" + partner, patience, failure);
+   return Open(state, "ldap://" + partner, deadline, failure);
 }
 
 }  // namespace Tarvex::Authorize

@@ -55,12 +55,14 @@ bool ADS_IsTokenMember(uint32_t group, const Platform::Identity& token, bool& is
 bool ADS_IsNoMember(uint32_t group, const std::string& userName);
 bool ADS_GetTokenUserDisplayName(const Platform::Identity& token, std::string& name);
 
-// Calls for the own domain and each that it trusts.
-bool ADS_ListTrustedDomains(const std::function<void(const std::string& domain)>& take);
+// Calls for the own domain and each that it trusts. Without a deadline, directory services have
+// half a minute for each answer.
+bool ADS_ListTrustedDomains(const Platform::Deadline& deadline,
+                            const std::function<void(const std::string& domain)>& take);
 // Connects to a domain's directory service. `base` is what its names end with. Null with the last
 // error and what was wrong.
 std::unique_ptr<Platform::LdapConnection> ADS_OpenDomain(const std::string& domain,
-                                                         std::chrono::seconds patience,
+                                                         const Platform::Deadline& deadline,
                                                          std::string& base, std::string& failure);
 // The text in a form that means itself in a search filter.
 std::string ADS_EscapeFilterValue(const std::string& text);

@@ -11,9 +11,6 @@ namespace Tarvex::Authorize {
 
 namespace {
 
-using std::chrono::seconds;
-using std::chrono::steady_clock;
-
 constexpr char kUserClass[] = "(objectClass=user)(objectCategory=person)";
 // Not made by the system; a security group; global, local or universal.
 constexpr char kGroupClass[] =
@@ -36,19 +33,21 @@ public:
       _found(account, fullName, isUser);
       ++_count;
    }
-   bool IsTimeUp() const {
-      return _request.timeLimit != 0 && steady_clock::now() >= _start + seconds(_request.timeLimit);
-   }
+   bool HaveFound() const { return _count != 0; }
    bool AreReached() const {
-      return IsTimeUp() || (_request.maxCount != 0 && _count >= _request.maxCount);
+      return _request.deadline.IsOver() || (_request.maxCount != 0 && _count >= _request.maxCount);
    }
 
 private:
    const ADS_SearchRequest& _request;
    const ADS_Found& _found;
-   const steady_clock::time_point _start = steady_clock::now();
    uint32_t _count = 0;
 };
+
+// 0 when there is no limit.
+uint32_t GetSecondsLeft(const Platform::Deadline& deadline) {
+   return std::chrono::ceil<std::chrono::seconds>(deadline.GetLeft()).count();
+}
 
 void ADS_ToLower(std::string& text) {
    std::transform(text.begin(), text.end(), text.begin(), Ascii_ToLower);
@@ -111,11 +110,9 @@ bool ReadEntry(const Platform::LdapConnection::Entry& entry, Limits& limits) {
 bool SearchDomain(const ADS_SearchRequest& request, const std::string& filter,
                   const ADS_Found& found) {
    Limits limits(request, found);
-   const seconds timeLimit(std::min<uint32_t>(request.timeLimit, INT32_MAX));
    std::string base;
    std::string failure;
-   const auto connection =
-         ADS_OpenDomain(request.domain, timeLimit.count() ? timeLimit : seconds(30), base, failure);
+   const auto connection = ADS_OpenDomain(request.domain, request.deadline, base, failure);
    if (!connection) {
       LogConnectFailure(failure);
       return false;
@@ -126,12 +123,16 @@ bool SearchDomain(const ADS_SearchRequest& request, const std::string& filter,
       isReadable = ReadEntry(entry, limits);
       return isReadable && !limits.AreReached();
    };
-   if (!connection->Search({base,
-                            filter,
-                            {"sAMAccountName", "objectClass", "displayName", "description"},
-                            timeLimit},
-                           take, failure) &&
-       !(Platform::GetLastError() == Platform::kErrorTimeout && limits.IsTimeUp())) {
+   // A server that has answered until the time was up has not failed. It counts whole seconds.
+   const auto isAtDeadline = [&] {
+      return Platform::Deadline::Clock::now() + std::chrono::seconds(1) >=
+                   request.deadline.GetEnd() &&
+             (Platform::GetLastError() == Platform::kErrorTimeout || limits.HaveFound());
+   };
+   if (!connection->Search(
+             {base, filter, {"sAMAccountName", "objectClass", "displayName", "description"}}, take,
+             failure) &&
+       !isAtDeadline()) {
       ADS_Log("Failed to retreive search results: %s: %s", "LDAP", failure.c_str());
       return false;
    }
@@ -163,7 +164,7 @@ std::string ADS_BuildSearchFilter(const std::string& text, int matchMode, bool f
 bool GetDomainUserGroups(const ADS_SearchRequest& request, const ADS_Found& found) {
    ADS_LogVerbose("GetDomainUserGroups invoked domain=%s, searchStr=%s, maxFetch=%u, timeout=%u",
                   request.domain.c_str(), request.text.c_str(), request.maxCount,
-                  request.timeLimit);
+                  GetSecondsLeft(request.deadline));
    if (request.domain.empty() || request.text.empty()) {
       return ADS_EnumerateDomainObjects(request, found);
    }

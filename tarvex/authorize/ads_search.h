@@ -4,6 +4,8 @@
 #include <functional>
 #include <string>
 
+#include "tarvex/platform/deadline.h"
+
 namespace Tarvex::Authorize {
 
 struct ADS_SearchRequest {
@@ -11,8 +13,8 @@ struct ADS_SearchRequest {
    std::string text;    // empty: everybody
    bool findUsers;
    bool findGroups;
-   uint32_t maxCount;   // 0: no limit
-   uint32_t timeLimit;  // in seconds; 0: no limit
+   uint32_t maxCount;  // 0: no limit
+   Platform::Deadline deadline{};
 };
 
 // The full name is a group's description; either may be empty.

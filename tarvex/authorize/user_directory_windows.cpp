@@ -193,6 +193,11 @@ std::string UserDirectoryWindows::GetLocalDomain() {
 }
 
 void UserDirectoryWindows::ListDomains(std::list<std::string>& domains) {
+   ListDomains({}, domains);
+}
+
+void UserDirectoryWindows::ListDomains(const Platform::Deadline& deadline,
+                                       std::list<std::string>& domains) {
    const int64_t now = _clock();
    {
       const Platform::MutexLock lock(_mutex);
@@ -203,7 +208,8 @@ void UserDirectoryWindows::ListDomains(std::list<std::string>& domains) {
    }
    // Without the lock: a directory service that is down would make callers wait one after another.
    std::list<std::string> found;
-   if (!ADS_ListTrustedDomains([&](const std::string& domain) { found.push_back(domain); })) {
+   if (!ADS_ListTrustedDomains(deadline,
+                               [&](const std::string& domain) { found.push_back(domain); })) {
       throw AuthException("cannot list domains");
    }
    domains = found;
@@ -220,10 +226,12 @@ void UserDirectoryWindows::SearchUsers(const OptionalText& domain, const std::st
    if (parentGroup || memberUser) {
       throw NotSupportedException();
    }
+   const Platform::Deadline deadline(
+         std::chrono::seconds(timeLimit == 0 ? -1 : int64_t{timeLimit}));
    const std::string wanted = domain.value_or("");
    if (!wanted.empty()) {
       std::list<std::string> domains;
-      ListDomains(domains);
+      ListDomains(deadline, domains);
       if (std::none_of(domains.begin(), domains.end(), [&](const std::string& known) {
              return StringUtil::ToUpper(known) == StringUtil::ToUpper(wanted);
           })) {
@@ -233,7 +241,7 @@ void UserDirectoryWindows::SearchUsers(const OptionalText& domain, const std::st
    const auto take = [&](const std::string& account, const std::string& fullName, bool isUser) {
       results->push_back(MakeRef<UserResult>(account, fullName, !isUser));
    };
-   if (!GetDomainUserGroups({wanted, text, findUsers, findGroups, maxCount, timeLimit}, take)) {
+   if (!GetDomainUserGroups({wanted, text, findUsers, findGroups, maxCount, deadline}, take)) {
       throw AuthException("cannot list domains");
    }
 }

@@ -9,6 +9,10 @@
 #include "tarvex/platform/mutex.h"
 #include "tarvex/system/clock.h"
 
+namespace Tarvex::Platform {
+class Deadline;
+}
+
 namespace Tarvex::Authorize {
 
 // The users and groups of the system: those of this machine, and of the domains that it knows
@@ -57,13 +61,16 @@ public:
    void ListDomains(std::list<std::string>& domains) override;
    void FindAllParentGroups(const std::string& a, const std::string& b,
                             std::vector<std::pair<std::string, std::string>>& groups) override;
-   // Without a domain, in the accounts of this machine. AuthException when the search fails.
+   // Without a domain, in the accounts of this machine. AuthException when the search fails, or the
+   // directory service has not answered within the time limit.
    void SearchUsers(const OptionalText& domain, const std::string& text,
                     const OptionalText& parentGroup, const OptionalText& memberUser,
                     bool exactMatch, bool findUsers, bool findGroups, uint32_t maxCount,
                     uint32_t timeLimit, std::list<Ref<UserResult>>* results) override;
 
 private:
+   void ListDomains(const Platform::Deadline& deadline, std::list<std::string>& domains);
+
    const std::function<int64_t()> _clock;
    Platform::Mutex _mutex;
    std::list<std::string> _domains TARVEX_GUARDED_BY(_mutex);

@@ -7,6 +7,7 @@
 #include "tarvex/authorize/auth_exception.h"
 #include "tarvex/platform/host.h"
 #include "tarvex/testing/folder.h"
+#include "tarvex/testing/scripted_server.h"
 #include "tarvex/testing/shadow_file.h"
 #include "tarvex/testing/slapd.h"
 #include "tarvex/testing/without_root.h"
@@ -107,6 +108,20 @@ TEST_F(DomainDirectory, KnowsItsDomainsForAWhileWhenTheServerIsDown) {
    EXPECT_THROW(Search("CORP", "alice"), AuthException);
    ++_now;
    EXPECT_THROW(_directory->ListDomains(domains), AuthException);
+}
+
+TEST_F(DomainDirectory, LeavesAMuteServerAtTheTimeLimit) {
+   const ScriptedServer mute([](auto& connection, int) { connection.ReadHead(); });
+   const std::string uri = "ldap://127.0.0.1:" + std::to_string(mute.GetPort());
+   ldap_set_option(nullptr, LDAP_OPT_URI, uri.c_str());
+   ldap_set_option(nullptr, LDAP_OPT_DEFBASE, Slapd::kBase);
+   ASSERT_TRUE(_directory->Init(false, false, "", ""));
+   const Platform::Deadline limit(std::chrono::seconds(10));
+   EXPECT_THROW(_directory->SearchUsers("CORP", "alice", {}, {}, false, true, true, 0, 1, nullptr),
+                AuthException);
+   EXPECT_FALSE(limit.IsOver());
+   ldap_set_option(nullptr, LDAP_OPT_URI, nullptr);
+   ldap_set_option(nullptr, LDAP_OPT_DEFBASE, nullptr);
 }
 
 namespace {

@@ -28,7 +28,9 @@ struct FreeMemory {
 template <typename T>
 using Owned = std::unique_ptr<T, FreeMemory>;
 
+// How long to wait: the library takes zero for no limit, or refuses it.
 timeval ToTimeval(std::chrono::microseconds time) {
+   time = std::max<std::chrono::microseconds>(time, std::chrono::milliseconds(1));
    return {time.count() / 1'000'000, time.count() % 1'000'000};
 }
 
@@ -86,8 +88,7 @@ bool DemandCertificate(LDAP* handle) {
 
 // What the library calls for each connection that it makes, before it says anything there.
 struct LdapConnection::Callbacks : ldap_conncb {
-   explicit Callbacks(std::chrono::milliseconds patience)
-         : ldap_conncb{Connected, Closed, nullptr}, patience(ToTimeval(patience)) {}
+   Callbacks() : ldap_conncb{Connected, Closed, nullptr} {}
 
    static int Connected(LDAP* handle, Sockbuf* buffer, LDAPURLDesc*, sockaddr* address,
                         ldap_conncb* self) {
@@ -101,7 +102,6 @@ struct LdapConnection::Callbacks : ldap_conncb {
    }
    static void Closed(LDAP*, Sockbuf*, ldap_conncb*) {}
 
-   const timeval patience;
    bool staysHere = false;          // the server is on this machine
    bool checksCertificate = false;  // of others
 };
@@ -113,15 +113,16 @@ std::string GetLdapBase() {
    return base ? base : "";
 }
 
-LdapConnection::LdapConnection(ldap* handle, std::chrono::milliseconds patience)
-      : _callbacks(std::make_unique<Callbacks>(patience)), _handle(handle), _patience(patience) {
+LdapConnection::LdapConnection(ldap* handle, const LdapServer& server)
+      : _callbacks(std::make_unique<Callbacks>()),
+        _handle(handle),
+        _patience(server.patience),
+        _deadline(server.deadline) {
    const int version = LDAP_VERSION3;
    ldap_set_option(handle, LDAP_OPT_PROTOCOL_VERSION, &version);
    // Searches of a whole domain come back with referrals to places that need not exist.
    ldap_set_option(handle, LDAP_OPT_REFERRALS, LDAP_OPT_OFF);
    ldap_set_option(handle, LDAP_OPT_RESTART, LDAP_OPT_ON);
-   ldap_set_option(handle, LDAP_OPT_NETWORK_TIMEOUT, &_callbacks->patience);
-   ldap_set_option(handle, LDAP_OPT_TIMEOUT, &_callbacks->patience);
    ldap_set_option(handle, LDAP_OPT_CONNECT_CB, static_cast<ldap_conncb*>(_callbacks.get()));
    _callbacks->checksCertificate = DemandCertificate(handle);
 }
@@ -139,12 +140,25 @@ std::unique_ptr<LdapConnection> LdapConnection::Open(const LdapServer& server,
       Fail(ErrorFromLdap(code));
       return nullptr;
    }
-   std::unique_ptr<LdapConnection> connection(new LdapConnection(handle, server.patience));
-   if (!connection->Succeeds(ldap_connect(handle), failure) ||
+   std::unique_ptr<LdapConnection> connection(new LdapConnection(handle, server));
+   if (!connection->Ask(ldap_connect, failure) ||
        (!server.user.empty() && !connection->LogOn(server, failure))) {
       return nullptr;
    }
    return connection;
+}
+
+std::chrono::microseconds LdapConnection::GetPatience() const {
+   const std::chrono::microseconds left = _deadline.GetLeft();
+   return left < left.zero() ? _patience : left;
+}
+
+template <typename Function>
+bool LdapConnection::Ask(Function function, std::string& failure) {
+   const timeval patience = ToTimeval(GetPatience());
+   ldap_set_option(_handle, LDAP_OPT_NETWORK_TIMEOUT, &patience);
+   ldap_set_option(_handle, LDAP_OPT_TIMEOUT, &patience);
+   return Succeeds(function(_handle), failure);
 }
 
 bool LdapConnection::Succeeds(int code, std::string& failure) const {
@@ -167,23 +181,29 @@ bool LdapConnection::LogOn(const LdapServer& server, std::string& failure) {
          failure = "TLS cannot be set up: see the authorities' certificates in ldap.conf";
          return Fail(kErrorLocalError);
       }
+      const auto agreeOnTls = [](LDAP* handle) {
+         return ldap_extended_operation_s(handle, LDAP_EXOP_START_TLS, nullptr, nullptr, nullptr,
+                                          nullptr, nullptr);
+      };
       if (!ldap_tls_inplace(_handle) &&
-          !Succeeds(ldap_start_tls_s(_handle, nullptr, nullptr), failure)) {
+          !(Ask(agreeOnTls, failure) && Ask(ldap_install_tls, failure))) {
          return false;
       }
    }
    berval password{};
    password.bv_val = const_cast<char*>(server.password ? server.password : "");
    password.bv_len = std::string_view(password.bv_val).size();
-   return Succeeds(ldap_sasl_bind_s(_handle, server.user.c_str(), LDAP_SASL_SIMPLE, &password,
-                                    nullptr, nullptr, nullptr),
-                   failure);
+   const auto bind = [&](LDAP* handle) {
+      return ldap_sasl_bind_s(handle, server.user.c_str(), LDAP_SASL_SIMPLE, &password, nullptr,
+                              nullptr, nullptr);
+   };
+   return Ask(bind, failure);
 }
 
 bool LdapConnection::Search(const LdapSearch& search, const std::function<bool(const Entry&)>& take,
                             std::string& failure) {
    std::string position;
-   Deadline deadline(_patience);
+   Deadline deadline(GetPatience());
    do {
       int id = 0;
       if (!AskForPage(search, position, id, failure)) {
@@ -191,8 +211,7 @@ bool LdapConnection::Search(const LdapSearch& search, const std::function<bool(c
       }
       bool isEmpty = true;
       for (int type = 0; type != LDAP_RES_SEARCH_RESULT;) {
-         timeval wait = ToTimeval(std::max<std::chrono::microseconds>(
-               deadline.GetLeft(), std::chrono::milliseconds(1)));
+         timeval wait = ToTimeval(deadline.GetLeft());
          LDAPMessage* message = nullptr;
          type = ldap_result(_handle, id, LDAP_MSG_ONE, &wait, &message);
          const Owned<LDAPMessage> owner(message);
@@ -218,8 +237,9 @@ bool LdapConnection::Search(const LdapSearch& search, const std::function<bool(c
                ldap_abandon_ext(_handle, id, nullptr, nullptr);
                return true;
             }
-            deadline = Deadline(_patience);
-         } else if (deadline.IsOver()) {
+            deadline = Deadline(GetPatience());
+         }
+         if (type != LDAP_RES_SEARCH_RESULT && deadline.IsOver()) {
             return Succeeds(LDAP_TIMEOUT, failure);  // referrals are no answer
          }
       }
@@ -248,11 +268,13 @@ bool LdapConnection::AskForPage(const LdapSearch& search, const std::string& pos
       attributes.push_back(const_cast<char*>(attribute));
    }
    attributes.push_back(nullptr);
-   timeval limit = ToTimeval(search.timeLimit);
-   return Succeeds(ldap_search_ext(_handle, search.base.c_str(), LDAP_SCOPE_SUBTREE,
-                                   search.filter.c_str(), attributes.data(), 0, controls, nullptr,
-                                   search.timeLimit.count() ? &limit : nullptr, LDAP_NO_LIMIT, &id),
-                   failure);
+   // In whole seconds, so that the server's last answer comes before the deadline.
+   timeval limit = ToTimeval(GetPatience());
+   return Succeeds(
+         ldap_search_ext(_handle, search.base.c_str(), LDAP_SCOPE_SUBTREE, search.filter.c_str(),
+                         attributes.data(), 0, controls, nullptr,
+                         _deadline.GetLeft().count() < 0 ? nullptr : &limit, LDAP_NO_LIMIT, &id),
+         failure);
 }
 
 bool LdapConnection::FinishPage(ldapmsg* message, std::string& position, std::string& failure) {

@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "tarvex/platform/deadline.h"
+
 struct ldap;
 struct ldapmsg;
 
@@ -22,17 +24,17 @@ struct LdapServer {
    std::string user;                // empty: nobody
    const char* password = nullptr;  // leaves the machine only over TLS with a checked certificate
    std::chrono::milliseconds patience{30'000};  // the longest time without an answer
+   Deadline deadline{};                         // in place of that, when everything has to be over
 };
 
 struct LdapSearch {
    std::string base;
    std::string filter;
    std::vector<const char*> attributes;
-   std::chrono::seconds timeLimit{0};  // for the server; 0 for none
 };
 
 // Functions that fail set the last error: kErrorServerDown when nobody answers, kErrorLogonFailure
-// for a wrong password, kErrorTimeout when the server gave up at the time limit, kErrorLocalError
+// for a wrong password, kErrorTimeout when the server gave up at the deadline, kErrorLocalError
 // and kErrorGeneralFailure for the rest. `failure` says in words what was wrong.
 class LdapConnection {
 public:
@@ -51,7 +53,12 @@ public:
 private:
    struct Callbacks;
 
-   LdapConnection(ldap* handle, std::chrono::milliseconds patience);
+   LdapConnection(ldap* handle, const LdapServer& server);
+   // How long to wait for the next answer.
+   std::chrono::microseconds GetPatience() const;
+   // Calls a function of the library, with that limit.
+   template <typename Function>
+   bool Ask(Function function, std::string& failure);
    // False with error and text, unless the code means success.
    bool Succeeds(int code, std::string& failure) const;
    bool LogOn(const LdapServer& server, std::string& failure);
@@ -63,6 +70,7 @@ private:
    const std::unique_ptr<Callbacks> _callbacks;  // outlives the handle
    ldap* const _handle;
    const std::chrono::milliseconds _patience;
+   const Deadline _deadline;
 };
 
 }  // namespace Tarvex::Platform

@@ -103,9 +103,9 @@ TEST(LdapServer, IsLeftWhenItFallsSilent) {
             LdapConnection::Open({each.scheme + ("://127.0.0.1:" + server.Port()), each.user,
                                   "s3cret", std::chrono::milliseconds(100)},
                                  failure);
-      EXPECT_FALSE(connection && connection->Search(
-                                       {"dc=corp", "(cn=*)", {"cn"}, {}},
-                                       [](const auto&) { return true; }, failure));
+      EXPECT_FALSE(connection &&
+                   connection->Search(
+                         {"dc=corp", "(cn=*)", {"cn"}}, [](const auto&) { return true; }, failure));
       EXPECT_EQ(GetLastError(), kErrorServerDown) << failure;
    }
 }
