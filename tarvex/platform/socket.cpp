@@ -4,6 +4,7 @@
 #include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/sendfile.h>
 #include <sys/socket.h>
@@ -96,6 +97,11 @@ bool SetSocketOption(int socket, int32_t level, int32_t name, const char* value,
    return setsockopt(socket, level, name, value, static_cast<socklen_t>(std::max(length, 0))) ==
                 0 ||
           FailFromSocketErrno();
+}
+
+bool HasPeerEnded(int socket) {
+   pollfd end{socket, POLLRDHUP, 0};
+   return poll(&end, 1, 0) > 0;
 }
 
 void ResetOnClose(int socket) {

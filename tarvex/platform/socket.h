@@ -24,6 +24,9 @@ extern const int kMoreFollows;
 // socket error.
 bool SetSocketOption(int socket, int32_t level, int32_t name, const char* value, int32_t length);
 
+// Whether the other side has ended the connection, or its sending, be it behind input that is still
+// to be read.
+bool HasPeerEnded(int socket);
 // Lets the close that follows reset the connection, unless something sent has not arrived yet. The
 // side that closes first in the ordinary way keeps its port for a minute.
 void ResetOnClose(int socket);

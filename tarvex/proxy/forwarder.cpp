@@ -46,6 +46,9 @@ void Forwarder::OnConnected(const Exception* exception) {
       LogTo(_logger.Get(), Logger::kVerbose, "Connected to %1 over %2", _description,
             _serverStream);
       _state = State::kConnected;
+      // While it takes nothing, nobody notices that the client has gone.
+      _serverStream->SetWriteTimeout(_handler->GetService()->GetWriteTimeout(), Logger::kWarning,
+                                     "Proxy timed out writing to server.");
       AwaitServer();
    }
    _handler->OnForwarderConnected(this, exception == nullptr);

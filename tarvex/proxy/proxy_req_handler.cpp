@@ -492,10 +492,10 @@ void ProxyReqHandlerImpl::OnForwarderConnected(Forwarder* forwarder, bool succee
                          forwarder->GetEndpoint()->DescribeToClient())});
       return;
    }
-   // From now on the back end decides how long both may be silent.
+   // From now on the back end decides how long both may be silent. Who does not take what is there
+   // for him has no more time than before.
    _idleTimeout = -1;
    SetReadTimeout(-1);
-   _clientStream->SetWriteTimeout(-1, Logger::kWarning, "");
    BeginRequest();
 }
 
@@ -576,8 +576,6 @@ void ProxyReqHandlerImpl::SendLast(std::string response) {
    AfterAnswers([this]() TARVEX_REQUIRES(thisConnection) {
       CloseForwarders();
       _state = State::kAnswering;
-      _clientStream->SetWriteTimeout(_service->GetWriteTimeout(), Logger::kWarning,
-                                     "Proxy timed out writing to client.");
       _clientStream->AsyncWrite(
             _response.data(), static_cast<int32_t>(_response.size()),
             [self = Ref<ProxyReqHandlerImpl>(this)](System::Stream*, Exception* exception) {
@@ -641,7 +639,8 @@ void ProxyReqHandlerImpl::StartTunnel(const Ref<TunnelSpec>& spec) {
    const std::string path = _head.GetTarget().substr(0, _head.GetTarget().find('?'));
    const Ref<TunnelHandlerImpl> tunnel = MakeRef<TunnelHandlerImpl>(
          _logger.Get(), _clientStream.Get(), spec.Get(), path,
-         TunnelHandlerImpl::Slots{std::exchange(_slot, nullptr), nullptr});
+         TunnelHandlerImpl::Slots{std::exchange(_slot, nullptr), nullptr},
+         _service->GetWriteTimeout());
    CloseForwarders();
    if (_head.IsConnect()) {
       tunnel->StartTunnel(std::string(_buffer.GetDataBehindHead()));
@@ -656,7 +655,8 @@ void ProxyReqHandlerImpl::SwitchToWebSocketTunnel() {
    Forwarder::BackEnd backEnd = _forwarder->Release();
    const Ref<TunnelHandlerImpl> tunnel = MakeRef<TunnelHandlerImpl>(
          _logger.Get(), _clientStream.Get(), dynamic_cast<TunnelSpec*>(_forwarder->GetEndpoint()),
-         "", TunnelHandlerImpl::Slots{std::exchange(_slot, nullptr), backEnd.slot});
+         "", TunnelHandlerImpl::Slots{std::exchange(_slot, nullptr), backEnd.slot},
+         _service->GetWriteTimeout());
    CloseForwarders();
    tunnel->StartOnBackEnd(backEnd.stream.Get(), std::string(_buffer.GetData()));
    HandOver([tunnel] { tunnel->StartClientRead(); });

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 
 #include <fstream>
 #include <future>
@@ -351,6 +352,68 @@ TEST_F(ProxySvcTest, ClientsBeyondTheLimitWait) {
       second.Close();
       EXPECT_TRUE(third.ReadAll().starts_with("HTTP/1.1 404 ")) << request;
    }
+}
+
+// Sends until nobody takes any more.
+void Fill(RawConnection& connection) {
+   const std::string data(100'000, 'd');
+   pollfd room{connection.GetSocket(), POLLOUT, 0};
+   while (poll(&room, 1, 50) > 0) {
+      ASSERT_LT(0, send(room.fd, data.data(), data.size(), MSG_DONTWAIT | MSG_NOSIGNAL));
+   }
+}
+
+TEST_F(ProxySvcTest, WhoTakesNothingHoldsNoPlace) {
+   _settings->Set("maxConnections", 1);
+   _settings->Set("writeTimeoutMs", 100);
+   Start();
+   _proxy->AddEndpoint(
+         MakeRef<LocalTunnelSpec>("/tunnel", EndpointSpec::Allow, _b.GetPort()).Get());
+   const auto expectPlace = [&](const char* why) {
+      RawConnection next(_port);
+      next.Send(MakeRequest("GET /none"));
+      pollfd answer{next.GetSocket(), POLLIN, 0};
+      EXPECT_TRUE(WaitUntil([&] {
+         System::GetTimeoutTicker().Tick();
+         return poll(&answer, 1, 10) > 0;
+      })) << why;
+   };
+   const std::string length = "Content-Length: 1000000000\r\n\r\n";
+   {
+      RawConnection client(_port);
+      client.Send(MakeRequest("GET /a"));
+      RawConnection a = _a.Accept();
+      a.ReadUntil("\r\n\r\n");
+      a.Send("HTTP/1.1 200 OK\r\n" + length);
+      Fill(a);
+      expectPlace("a client that reads nothing");
+   }
+   for (const char* request : {"POST /a", "POST /tunnel"}) {
+      RawConnection client(_port);
+      client.Send(MakeRequest(request, length));
+      RawConnection backEnd = (std::string_view(request).ends_with("/a") ? _a : _b).Accept();
+      Fill(client);
+      // The client's end can only arrive when there is room for all that it has sent.
+      for (int waiting = 1; waiting > 0; ioctl(client.GetSocket(), TIOCOUTQ, &waiting)) {
+         backEnd.Read(100'000);
+      }
+      client.Close();
+      expectPlace(request);
+   }
+   // Those at the ends of a tunnel may be as silent as they like.
+   RawConnection client(_port);
+   client.Send(MakeRequest("GET /a", kUpgrade));
+   RawConnection a = _a.Accept();
+   Serve(a, "/a", kSwitch);
+   client.ReadUntil("\r\n\r\n");
+   Fill(client);
+   Fill(a);
+   for (int i = 0; i < 3; ++i) {
+      System::GetTimeoutTicker().Tick();
+      std::this_thread::sleep_for(std::chrono::milliseconds(60));
+   }
+   shutdown(a.GetSocket(), SHUT_WR);
+   EXPECT_TRUE(client.ReadAll().ends_with("ddd"));
 }
 
 TEST_F(ProxySvcTest, LastAnswersArriveDuringAnUpload) {

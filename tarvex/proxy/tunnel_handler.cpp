@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "tarvex/core/system_factory.h"
+#include "tarvex/core/thread_pool.h"
 #include "tarvex/proxy/own_answers.h"
 #include "tarvex/stream/stream_control.h"
 #include "tarvex/system/clock.h"
@@ -38,12 +39,13 @@ const Object* AsObject(const Ref<Stream>& stream) {
 }  // namespace
 
 TunnelHandlerImpl::TunnelHandlerImpl(Logger* parent, Stream* client, TunnelSpec* spec,
-                                     const std::string& path, Slots slots)
+                                     const std::string& path, Slots slots, int64_t patience)
       : _logger(parent->CreateLogger(parent->GetSubsystemName() + " Tunnel")),
         _clientStream(client),
         _spec(spec),
         _ticket(GetTicket(spec->_serverNamespace, path)),
-        _slots(std::move(slots)) {
+        _slots(std::move(slots)),
+        _patience(patience) {
    LogTo(_logger.Get(), Logger::kTrivia, "Switching to tunnel on %1", AsObject(_clientStream));
 }
 
@@ -184,6 +186,7 @@ void TunnelHandlerImpl::StartCopying() {
          return;
       }
       _phase = Phase::kCopying;
+      _serverStream->SetWriteTimeout(-1, Logger::kError, "");
       ForwardFromClient();
    }
    if (_transparent) {
@@ -240,10 +243,41 @@ void TunnelHandlerImpl::ForwardFromClient() {
 
 void TunnelHandlerImpl::WriteToServer(const char* data, size_t length) {
    _serverWriting = true;
+   ++_writes;
+   WatchClient();
    _serverStream->AsyncWrite(data, static_cast<int32_t>(length),
                              [self = Ref<TunnelHandlerImpl>(this)](Stream*, Exception* exception) {
                                 self->OnServerWrite(exception);
                              });
+}
+
+void TunnelHandlerImpl::WatchClient() {
+   constexpr int64_t kShortestWait = 100'000;
+   if (!_watch && _patience >= 0) {
+      System::GetThreadPoolOrApps()->ScheduleIoAfter(
+            [self = Ref<TunnelHandlerImpl>(this), write = _writes](System::ScheduledItem*) {
+               self->LookForClient(write);
+            },
+            std::max(_patience, kShortestWait), _watch);
+   }
+}
+
+void TunnelHandlerImpl::LookForClient(uint64_t write) {
+   {
+      const MutexLock lock(_mutex);
+      _watch.Reset();
+      if (_phase != Phase::kCopying || !_serverWriting) {
+         return;
+      }
+      if (write != _writes || !System::HasPeerEnded(_clientStream.Get())) {
+         WatchClient();
+         return;
+      }
+      LogTo(_logger.Get(), Logger::kWarning,
+            "The client %1 has gone, and the server %2 does not take what it has sent.",
+            AsObject(_clientStream), AsObject(_serverStream));
+   }
+   CloseStreams();
 }
 
 void TunnelHandlerImpl::OnClientRead(Exception* exception, int32_t length) {
@@ -338,9 +372,16 @@ void TunnelHandlerImpl::OnClientWrite(Exception* exception) {
    CloseStreams();
 }
 
+void TunnelHandlerImpl::End() {
+   _phase = Phase::kEnded;
+   if (const Ref<System::ScheduledItem> watch = std::exchange(_watch, nullptr)) {
+      watch->Cancel();
+   }
+}
+
 void TunnelHandlerImpl::CloseStreams() {
    const MutexLock lock(_mutex);
-   _phase = Phase::kEnded;
+   End();
    _clientStream->Close();
    if (_serverStream) {
       _serverStream->Close();
@@ -352,7 +393,7 @@ void TunnelHandlerImpl::CloseAfterLastWrite() {
    if (_phase == Phase::kEnded) {
       return;
    }
-   _phase = Phase::kEnded;
+   End();
    if (_serverStream) {
       _serverStream->Close();
    }

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "tarvex/core/logger.h"
+#include "tarvex/core/work_queue.h"
 #include "tarvex/http/message/response_code.h"
 #include "tarvex/platform/mutex.h"
 #include "tarvex/proxy/endpoint_spec.h"
@@ -24,9 +25,10 @@ public:
    };
 
    // `path` is the request's, without its query; behind the endpoint's namespace it may bear a
-   // ticket.
+   // ticket. `patience`, in microseconds, is how long a back end may take nothing once the client
+   // has gone; negative for no limit.
    TunnelHandlerImpl(Service::Logger* parent, System::Stream* client, TunnelSpec* spec,
-                     const std::string& path, Slots slots);
+                     const std::string& path, Slots slots, int64_t patience);
 
    // One of these once. `received` is what the client has sent already and the back end is to get.
    //
@@ -66,6 +68,10 @@ private:
    // The way to the back end.
    void ForwardFromClient() TARVEX_REQUIRES(_mutex);
    void WriteToServer(const char* data, size_t length) TARVEX_REQUIRES(_mutex);
+   // Looks now and then, while the back end takes nothing and so nobody reads from the client,
+   // whether the client is still there.
+   void WatchClient() TARVEX_REQUIRES(_mutex);
+   void LookForClient(uint64_t write);
    void OnClientRead(Exception* exception, int32_t length);
    void OnServerWrite(Exception* exception);
 
@@ -78,12 +84,14 @@ private:
    void CloseStreams();
    // The client has got all that it will get.
    void CloseAfterLastWrite();
+   void End() TARVEX_REQUIRES(_mutex);
 
    const Ref<Service::Logger> _logger;
    const Ref<System::Stream> _clientStream;
    const Ref<TunnelSpec> _spec;
    const std::string _ticket;
    const Slots _slots;
+   const int64_t _patience;
    bool _transparent = false;
 
    Platform::Mutex _mutex;
@@ -92,6 +100,8 @@ private:
    Ref<System::FinalClose> _finalClose TARVEX_GUARDED_BY(_mutex);
    bool _clientReading TARVEX_GUARDED_BY(_mutex) = true;  // or somebody else does
    bool _serverWriting TARVEX_GUARDED_BY(_mutex) = false;
+   uint64_t _writes TARVEX_GUARDED_BY(_mutex) = 0;  // to the back end, so far
+   Ref<System::ScheduledItem> _watch TARVEX_GUARDED_BY(_mutex);
    bool _serverDeaf TARVEX_GUARDED_BY(_mutex) = false;  // it may still have something to say
    std::string _received TARVEX_GUARDED_BY(_mutex);
    int32_t _clientLength TARVEX_GUARDED_BY(_mutex) = 0;  // in the buffer, not written yet

@@ -71,6 +71,14 @@ bool EndSending(Stream* stream) {
    return !error;
 }
 
+bool HasPeerEnded(Stream* stream) {
+   bool hasEnded = false;
+   if (const Ref<StreamIoObject> object = GetIoObject(stream)) {
+      object->UseNativeHandle([&](int32_t socket) { hasEnded = Platform::HasPeerEnded(socket); });
+   }
+   return hasEnded;
+}
+
 void ResetOnClose(Stream* stream) {
    if (const Ref<StreamIoObject> object = GetIoObject(stream)) {
       object->UseNativeHandle([](int32_t socket) { Platform::ResetOnClose(socket); });

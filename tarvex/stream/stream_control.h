@@ -24,6 +24,8 @@ int32_t TrySendFile(Stream* stream, int32_t file, int32_t length);
 // Lets the peer read to the end of what was written, and still answer. No write may be pending or
 // follow. False when the stream cannot: it is closed, broken, or of a kind without it.
 bool EndSending(Stream* stream);
+// Whether the peer has gone, or sends no more, be it behind input that nobody has read.
+bool HasPeerEnded(Stream* stream);
 // For a connection on which all has been said: its close frees the port at once. The peer reads to
 // the end as ever, but can't write any more.
 void ResetOnClose(Stream* stream);
