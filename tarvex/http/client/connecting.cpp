@@ -1,5 +1,6 @@
 #include "tarvex/http/client/connecting.h"
 
+#include "tarvex/core/process_pool.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/http/client/client_request.h"
 #include "tarvex/http/client/response_waiter.h"
@@ -30,12 +31,13 @@ void StartOrFail(const ConnectionCallback& callback, const Function& start) {
    callback(nullptr, failure.get());
 }
 
-// The base kinds.
+// The base kinds. A connection may serve others later, so it belongs to no pool that may stop
+// before they are done.
 
 void ConnectTcp(TCPConnectionSpec* spec, Attempt* attempt, const ConnectionCallback& callback) {
    Ref<System::TCPClientSocket> socket;
    System::GetSystemFactorySafe()->CreateTCPClientSocket(
-         System::GetThreadPoolOrApps()->GetLongTaskQueue(), socket);
+         System::GetProcessPool()->GetLongTaskQueue(), socket);
    attempt->SetCancelAction([socket] { socket->Close(); });
    socket->AsyncConnect(spec->GetHostName(), spec->GetPort(),
                         [callback](System::TCPClientSocket* connected, Exception* error) {
@@ -47,7 +49,7 @@ void ConnectPipe(NamedPipeConnectionSpec* spec, Attempt* attempt,
                  const ConnectionCallback& callback) {
    Ref<System::NamedPipeClientStream> pipe;
    System::GetSystemFactorySafe()->CreateNamedPipeClientStream(
-         spec->GetPipeName(), false, System::GetThreadPoolOrApps()->GetLongTaskQueue(), pipe);
+         spec->GetPipeName(), false, System::GetProcessPool()->GetLongTaskQueue(), pipe);
    attempt->SetCancelAction([pipe] { pipe->Close(); });
    pipe->AsyncConnect([callback](System::NamedPipeClientStream* connected, Exception* error) {
       callback(error ? nullptr : connected, error);
@@ -59,7 +61,7 @@ void ConnectCustom(CustomConnectionSpec* spec, Attempt* attempt,
    Ref<System::ScheduledItem> item;
    // The host may call back from any thread, and before Connect returns.
    spec->Connect(item, [callback](Stream* stream, Exception* error) {
-      System::GetThreadPoolOrApps()->PostCompletion(
+      System::GetProcessPool()->PostCompletion(
             error ? error->Clone() : nullptr, 0,
             [callback, kept = Ref<Stream>(stream)](Exception* failure, int32_t) {
                callback(failure ? nullptr : kept.Get(), failure);

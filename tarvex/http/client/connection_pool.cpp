@@ -2,7 +2,7 @@
 
 #include "tarvex/config/read_setting.h"
 #include "tarvex/core/app_settings.h"
-#include "tarvex/core/thread_pool.h"
+#include "tarvex/core/process_pool.h"
 #include "tarvex/http/client/client_settings_impl.h"
 #include "tarvex/http/client/pending_connection_request.h"
 #include "tarvex/http/client/pooled_connection.h"
@@ -135,6 +135,9 @@ void HttpConnectionPoolImpl::AsyncGetConnection(ConnectionSpec* spec,
                                                 Ref<PendingRequestItem>& out) {
    if (!spec) {
       throw InvalidArgumentException();
+   }
+   if (!System::GetProcessPool()) {
+      throw WrongThreadException();
    }
    const Ref<ConnectionSpec> kept(spec);
    const Ref<PendingConnectionRequest> request(new PendingConnectionRequest(this, spec, callback));
@@ -315,7 +318,7 @@ void HttpConnectionPoolImpl::ScheduleWatch() {
    Ref<WeakLink> link;
    GetLink(link);
    Ref<System::ScheduledItem> timer;
-   System::GetThreadPoolOrApps()->ScheduleIoAfter(
+   System::GetProcessPool()->ScheduleIoAfter(
          [link](System::ScheduledItem*) {
             Ref<Object> self;
             if (link->Resolve(self)) {
@@ -419,7 +422,7 @@ void HttpConnectionPoolImpl::DecConnectionCount(ConnectionSpec* spec) {
    LogTo(_log.Get(), Logger::kTrivia, "[DecConnectionCount] Number of connections to %1 dec to %2",
          spec, count);
    if (isWanted) {
-      System::GetThreadPoolOrApps()->PostCompletion(
+      System::GetProcessPool()->PostCompletion(
             nullptr, 0,
             [self = Ref<HttpConnectionPoolImpl>(this), kept = Ref<ConnectionSpec>(spec)](
                   Exception*, int32_t) { self->ProcessPendingConnections(kept.Get()); });

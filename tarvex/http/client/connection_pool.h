@@ -40,8 +40,8 @@ class TARVEX_API HttpConnectionPool : public virtual Object,
 public:
    // Waits for a connection, or throws why there is none.
    virtual void GetConnection(ConnectionSpec* spec, Ref<System::Stream>& out) = 0;
-   // Calls back exactly once, on a pool thread. Requests for one server are served in the order in
-   // which they came. `out` is filled before anything can complete.
+   // Calls back exactly once, on a thread of the application's pool. Requests for one server are
+   // served in the order in which they came. `out` is filled before anything can complete.
    virtual void AsyncGetConnection(ConnectionSpec* spec, const ConnectionCallback& callback,
                                    Ref<PendingRequestItem>& out) = 0;
    // Gives back a connection of this pool that can carry another request: its last response has

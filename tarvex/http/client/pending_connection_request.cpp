@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "tarvex/core/thread_pool.h"
+#include "tarvex/core/process_pool.h"
 
 namespace Tarvex::Http {
 
@@ -25,7 +25,7 @@ void HttpConnectionPoolImpl::PendingConnectionRequest::Complete(Stream* stream, 
 
 void HttpConnectionPoolImpl::PendingConnectionRequest::PostComplete(Stream* stream,
                                                                     Exception* error) {
-   System::GetThreadPoolOrApps()->PostCompletion(
+   System::GetProcessPool()->PostCompletion(
          error, 0,
          [self = Ref<PendingConnectionRequest>(this), kept = Ref<Stream>(stream)](
                Exception* failure, int32_t) { self->Complete(kept.Get(), failure); });

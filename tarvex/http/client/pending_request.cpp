@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "tarvex/core/logger.h"
-#include "tarvex/core/thread_pool.h"
+#include "tarvex/core/process_pool.h"
 #include "tarvex/http/client/client_response_impl.h"
 #include "tarvex/http/client/client_settings_impl.h"
 #include "tarvex/http/client/pooled_connection.h"
@@ -322,7 +322,7 @@ void Helper::Finish() {
 }
 
 void Helper::PostFinish() {
-   System::GetThreadPoolOrApps()->PostCompletion(
+   System::GetProcessPool()->PostCompletion(
          nullptr, 0, [self = Ref<Helper>(this)](Exception*, int32_t) { self->Finish(); });
 }
 

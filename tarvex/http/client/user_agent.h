@@ -24,8 +24,8 @@ public:
 
    // Waits for the head of the answer, whatever its status, or throws.
    virtual void SendRequest(ClientRequest* request, Ref<ClientResponse>& out) = 0;
-   // The callback, which may be empty, runs exactly once, on a pool thread. `out` is filled before
-   // that.
+   // The callback, which may be empty, runs exactly once, on a thread of the application's pool.
+   // `out` is filled before that.
    virtual void AsyncSendRequest(ClientRequest* request, const ResponseCallback& callback,
                                  Ref<PendingRequestItem>& out) = 0;
    // For the items of AsyncSendRequest. A failed request throws its failure at every wait.

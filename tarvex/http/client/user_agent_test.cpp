@@ -5,10 +5,13 @@
 #include <latch>
 #include <vector>
 
+#include "tarvex/app/init_app.h"
 #include "tarvex/core/system_factory.h"
+#include "tarvex/crash/exit.h"
 #include "tarvex/http/message/http_exception.h"
 #include "tarvex/stream/stream_control.h"
 #include "tarvex/stream/timeout_ticker.h"
+#include "tarvex/testing/child_process.h"
 #include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/scripted_server.h"
 #include "tarvex/testing/wait_until.h"
@@ -105,6 +108,57 @@ TEST(UserAgent, SendsOneRequestAfterTheOtherOverOneConnection) {
       ASSERT_TRUE(BeginsWith(Fetch(agent, MakeRequest(uri)), "GET " + uri + " HTTP/1.1\r\n"));
    }
    EXPECT_EQ(server.GetAccepted(), 1);
+}
+
+TEST(UserAgent, RefusesToWorkWithoutThreads) {
+   ScriptedServer server(Echo);
+   const Ref<UserAgent> agent = MakeAgent(MakeSpec(server));
+   std::thread([&] { EXPECT_THROW(Fetch(agent, MakeRequest()), WrongThreadException); }).join();
+}
+
+// Whoever asks first makes the connection, and has the idle ones watched.
+TEST_F(ChildProcessTest, ClientConnectionsOutliveTheHostsOtherPools) {
+   EXPECT_EQ(Run([] {
+                std::thread([] {
+                   Service::InitApp();
+                   std::atomic<int> closed{0};
+                   auto& server = *new ScriptedServer([&](Connection& connection, int number) {
+                      Echo(connection, number);
+                      ++closed;
+                   });
+                   const Ref<ConnectionSpec> spec = MakeSpec(server);
+                   Ref<UserAgent> agent;
+                   CreateHttpUserAgent(spec.Get(), agent);
+                   System::ThreadPool* const other = CreatePool(4);
+                   std::latch fetched(1);
+                   other->PostLongTask([&] {
+                      Fetch(agent, MakeRequest());
+                      fetched.count_down();
+                   });
+                   fetched.wait();
+                   other->StopAndWait(10'000'000);
+
+                   std::atomic<bool> isAnswered{false};
+                   Ref<PendingRequestItem> item;
+                   agent->GetConnectionPool()->SetIdleTimeout(0);
+                   agent->AsyncSendRequest(
+                         MakeRequest().Get(),
+                         [&](Exception*, ClientResponse* response, PendingRequestItem*) {
+                            ReadBody(response);
+                            isAnswered = true;
+                         },
+                         item);
+                   EXPECT_TRUE(WaitUntil([&] { return isAnswered.load(); }));
+                   EXPECT_EQ(server.GetAccepted(), 1);
+                   EXPECT_TRUE(WaitUntil([&] {
+                      System::GetTimeoutTicker().Tick();
+                      return closed == 1;
+                   }));
+                   System::QuickExit(testing::Test::HasFailure());
+                }).join();
+             }),
+             0)
+         << Output();
 }
 
 TEST(UserAgent, SaysWhatWasWrongWithAnAnswerAndAsksOnlyOnce) {
