@@ -71,7 +71,8 @@ public:
    virtual bool Kill() = 0;
    virtual std::string GetLastErrorText() = 0;
 
-   // The streams themselves, for asynchronous use. They are new with every start.
+   // The streams themselves, for asynchronous use. They are new with every start. When nothing was
+   // started they throw InvalidStateException, with the reason if a start has failed.
    virtual void GetOutputStream(int32_t stream, Ref<Stream>& out) = 0;
    virtual void GetInputStream(Ref<Stream>& out) = 0;
 };

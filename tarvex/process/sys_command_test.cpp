@@ -149,6 +149,21 @@ TEST_F(SysCommandTest, GivesTheChildItsSettingsAndNothingElse) {
       EXPECT_FALSE(_command->Invoke(false));
       EXPECT_EQ(_command->GetLastErrorText(), Path(name) + " : Command is not executable");
    }
+   // The reason is still there when somebody goes on all the same.
+   Ref<SysCommand> unstarted;
+   GetSystemFactorySafe()->CreateSysCommand({"/bin/nope", {}, {}, ""}, unstarted);
+   EXPECT_FALSE(unstarted->Invoke(false));
+   const std::string reason = "/bin/nope : Command is not executable";
+   Ref<Stream> output;
+   try {
+      unstarted->GetOutputStream(1, output);
+      ADD_FAILURE();
+   } catch (const InvalidStateException& failure) {
+      EXPECT_EQ(failure.what(), reason);
+   }
+   EXPECT_EQ(unstarted->Read(1, 1, false), "");
+   EXPECT_EQ(unstarted->GetLastErrorText(), reason);
+
    _command->SetCommand(Path("missing.cmd"));
    EXPECT_FALSE(_command->Invoke(false));
    EXPECT_EQ(_command->GetLastErrorText(), Path("missing.cmd") + " : Command is not found");

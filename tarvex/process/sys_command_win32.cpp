@@ -192,6 +192,8 @@ void SysCommandWin32::NoteStartFailure(const Exception& failure, const char* mes
    const auto* const system = dynamic_cast<const SystemException*>(&failure);
    _lastError = system ? FormatErrorText(system->what(), system->ErrorId()) : failure.what();
    LogTo(_logger.Get(), Logger::kError, message, _command, _lastError);
+   const Platform::MutexLock lock(_streamMutex);
+   _pipes.startFailure = _lastError;
 }
 
 bool SysCommandWin32::Invoke(bool mergeStderr) {
@@ -216,6 +218,9 @@ bool SysCommandWin32::Invoke(bool mergeStderr) {
 
 bool SysCommandWin32::AsyncInvoke(bool mergeStderr, int64_t timeout,
                                   const CompletionCallback& callback) {
+   if (!callback) {
+      return AsyncInvoke(mergeStderr, timeout, [](SysCommand*, Exception*) {});
+   }
    ThreadPool* const pool = GetPool();
    std::shared_ptr<Exception> failure;
    {
@@ -409,21 +414,28 @@ Ref<Stream> SysCommandWin32::GetStreamObject(int32_t stream) {
       end.stream = new DescriptorStreamAsio(end.descriptor.Get(), _pipes.queue.Get());
       end.descriptor.Release();
    }
-   if (!end.stream) {
-      throw InvalidStateException();
-   }
    return end.stream;
 }
 
+std::string SysCommandWin32::GetStartFailure() {
+   const Platform::MutexLock lock(_streamMutex);
+   return _pipes.startFailure;
+}
+
 void SysCommandWin32::HandOutStream(int32_t stream, Ref<Stream>& out) {
-   try {
-      out = GetStreamObject(stream);
-   } catch (const InvalidStateException&) {
-      const Synchronized lock(this);
-      FailAndLog(
-            ASPrint("Stream (%1) is not initialized.Async/Invoke() must be called first", stream));
-      throw;
+   out = GetStreamObject(stream);
+   if (out) {
+      return;
    }
+   const std::string reason = GetStartFailure();
+   const Synchronized lock(this);
+   if (!reason.empty()) {
+      FailAndLog(reason);
+      throw InvalidStateException(reason);
+   }
+   FailAndLog(
+         ASPrint("Stream (%1) is not initialized.Async/Invoke() must be called first", stream));
+   throw InvalidStateException();
 }
 
 void SysCommandWin32::GetOutputStream(int32_t stream, Ref<Stream>& out) {
@@ -444,10 +456,13 @@ void SysCommandWin32::GetInputStream(Ref<Stream>& out) {
 template <typename Function>
 bool SysCommandWin32::UseStream(int32_t stream, const char* missing, const Function& function) {
    try {
-      function(*GetStreamObject(stream));
+      const Ref<Stream> pipe = GetStreamObject(stream);
+      if (!pipe) {
+         const std::string reason = GetStartFailure();
+         return Refuse(reason.empty() ? missing : reason);
+      }
+      function(*pipe);
       return true;
-   } catch (const InvalidStateException&) {
-      return Refuse(missing);
    } catch (const SystemException& failure) {
       const Synchronized lock(this);
       return FailAndLog(FormatErrorText(failure.what(), failure.ErrorId()));
@@ -482,10 +497,8 @@ bool SysCommandWin32::WriteStdin(const std::string& text) {
 }
 
 void SysCommandWin32::CloseStreamImpl(int32_t stream) {
-   try {
-      GetStreamObject(stream)->Close();
-   } catch (const InvalidStateException&) {
-      // There is none to close.
+   if (const Ref<Stream> pipe = GetStreamObject(stream)) {
+      pipe->Close();
    }
 }
 

@@ -44,7 +44,8 @@ private:
       PipeEnd output;
       PipeEnd error;  // unused when merged
       bool areMerged = false;
-      Ref<WorkQueue> queue;  // of whoever started the child; null before
+      Ref<WorkQueue> queue;      // of whoever started the child; null before
+      std::string startFailure;  // of the last start
    };
 
    void Start(bool mergeStderr) TARVEX_REQUIRES(this);
@@ -60,8 +61,10 @@ private:
    void Cleanup() TARVEX_REQUIRES(this);
    // Keeps the text as the last error, logs it, and returns false.
    bool FailAndLog(const std::string& text) TARVEX_REQUIRES(this);
-   // InvalidStateException before the first start.
+   // Null when there is none.
    Ref<Stream> GetStreamObject(int32_t stream);
+   // Why there is no stream, if it is more than that nothing was started.
+   std::string GetStartFailure();
    void HandOutStream(int32_t stream, Ref<Stream>& out);
    // Calls the function with the stream; false, with the reason as the last error, when it throws.
    template <typename Function>
