@@ -71,4 +71,8 @@ TEST_F(DescriptorStreamTest, ReadsFilesToTheEnd) {
    const Outcome end = Read(file.Get(), _buffer, sizeof _buffer).get();
    EXPECT_EQ(end.error, "");
    EXPECT_EQ(end.bytes, 0);
+   // A mistake, which "canceled" would hide.
+   EXPECT_EQ(Write(file.Get(), "x", 1).get().error, "Invalid argument");
+   const Ref<DescriptorStream> output = Wrap(open("/dev/null", O_WRONLY));
+   EXPECT_EQ(Read(output.Get(), _buffer, 1).get().error, "Invalid argument");
 }

@@ -37,12 +37,14 @@ size_t StreamIoObject::TrySendFile(int32_t, size_t, error_code& error) {
 
 namespace {
 
-// What was started on a closed object ends as if it had been closed a little later.
-error_code TranslateEnd(error_code (*translate)(const error_code&), const error_code& error) {
+// What was started on a closed object ends as if it had been closed a little later. On an open one
+// the descriptor is bad for this direction.
+error_code TranslateEnd(error_code (*translate)(const error_code&), const error_code& error,
+                        bool isOpen) {
    if (!error) [[likely]] {
       return error;
    }
-   return error == boost::asio::error::bad_descriptor
+   return error == boost::asio::error::bad_descriptor && !isOpen
                 ? MakeServiceError(Platform::kErrorOperationAborted)
                 : translate(error);
 }
@@ -100,7 +102,7 @@ void StreamIoObjectImpl<NativeStream>::CancelPending() {
 template <typename NativeStream>
 void StreamIoObjectImpl<NativeStream>::TranslateTry(error_code& error) const {
    if (error && error != boost::asio::error::would_block) {
-      error = TranslateEnd(_translate, error);
+      error = TranslateEnd(_translate, error, _stream.is_open());
    }
 }
 
@@ -205,7 +207,7 @@ void StreamIoObjectImpl<NativeStream>::AsyncWrite(const_buffer buffer,
          _written += written;
          _rest += written;
          if (error || _rest.size() == 0) {
-            _completion(TranslateEnd(_object->_translate, error), _written);
+            _completion(TranslateEnd(_object->_translate, error, _object->IsOpen()), _written);
          } else {
             Start(std::move(*this));
          }
@@ -225,9 +227,10 @@ template <typename NativeStream>
 void StreamIoObjectImpl<NativeStream>::AsyncReadSome(mutable_buffer buffer,
                                                      TransferCompletion completion) {
    const SharedHolder lock(_lock);
-   _stream.async_read_some(buffer, [translate = _translate, completion = std::move(completion)](
-                                         const error_code& error, size_t read) mutable {
-      completion(TranslateEnd(translate, error), read);
+   _stream.async_read_some(buffer, [translate = _translate, isOpen = _stream.is_open(),
+                                    completion = std::move(completion)](const error_code& error,
+                                                                        size_t read) mutable {
+      completion(TranslateEnd(translate, error, isOpen), read);
    });
 }
 
@@ -236,7 +239,7 @@ void StreamIoObjectImpl<NativeStream>::AsyncWait(WaitType type, WaitCompletion c
    const SharedHolder lock(_lock);
    _stream.async_wait(type, [translate = _translate,
                              completion = std::move(completion)](const error_code& error) mutable {
-      completion(TranslateEnd(translate, error));
+      completion(TranslateEnd(translate, error, false));
    });
 }
 
@@ -265,7 +268,7 @@ void StreamIoObjectImpl<NativeStream>::EndSending(error_code& error) {
    } else {
       const SharedHolder lock(_lock);
       _stream.shutdown(NativeStream::shutdown_send, error);
-      error = TranslateEnd(_translate, error);
+      error = TranslateEnd(_translate, error, false);
    }
 }
 
