@@ -20,7 +20,8 @@ namespace {
 constexpr std::chrono::milliseconds kExhaustedDelay{100};
 
 bool IsExhausted(Platform::Errno failure) {
-   return failure.value == EMFILE || failure.value == ENFILE || failure.value == ENOMEM;
+   return failure.value == EMFILE || failure.value == ENFILE || failure.value == ENOMEM ||
+          failure.value == ENOBUFS;
 }
 
 }  // namespace

@@ -46,8 +46,10 @@ void GenericServerSocket::Acceptor::Start(GenericServerSocket* owner) {
 
 void GenericServerSocket::Acceptor::Completed(const error_code& error) {
    if (error) {
-      LogDefault(Logger::kWarning, "Failed to accept connection; %1, e: %2(%3)", _object,
-                 error.value(), error.message());
+      const bool isClosed = error == MakeServiceError(Platform::kErrorOperationAborted);
+      LogDefault(isClosed ? Logger::kVerbose : Logger::kWarning,
+                 "Failed to accept connection; %1, e: %2(%3)", _object, error.value(),
+                 error.message());
    }
    Ref<StreamSocketObject> socket;
    Ref<WeakLink> link;
