@@ -5,7 +5,7 @@
 #include <memory>
 #include <utility>
 
-#include "tarvex/core/exception.h"
+#include "tarvex/core/check_callback.h"
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/core/process_pool.h"
 #include "tarvex/logging/log_exception.h"
@@ -124,6 +124,7 @@ ChannelManager::~ChannelManager() = default;
 
 void ChannelManager::CreateReader(const std::string& name, const ChannelCallback& callback,
                                   bool tree, Ref<ChannelReader>& out) {
+   CheckCallback(callback);
    const auto kept = std::make_shared<const ChannelCallback>(callback);
    Ref<ReaderImpl> reader;
    {

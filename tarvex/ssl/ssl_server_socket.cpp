@@ -1,5 +1,7 @@
 #include "tarvex/ssl/ssl_server_socket.h"
 
+#include "tarvex/core/check_callback.h"
+
 namespace Tarvex::Ssl {
 
 using System::ServerSocket;
@@ -44,6 +46,7 @@ void SSLServerSocketImpl::Accept(Ref<Stream>& out) {
 }
 
 void SSLServerSocketImpl::AsyncAccept(const System::AcceptCallback& callback) {
+   CheckCallback(callback);
    const Ref<SSLServerSocketImpl> self(this);
    _socket->AsyncAccept([self, callback](ServerSocket*, Exception* error, Stream* stream) {
       if (error || !stream) {
@@ -58,6 +61,8 @@ void SSLServerSocketImpl::AsyncAccept(const System::AcceptCallback& callback) {
 
 void SSLServerSocketImpl::AsyncAccept(const Functor<void, ServerSocket*, Exception*>& accepted,
                                       const Functor<void, Stream*, Exception*>& ready) {
+   CheckCallback(accepted);
+   CheckCallback(ready);
    const Ref<SSLServerSocketImpl> self(this);
    _socket->AsyncAccept(
          [self, accepted](ServerSocket*, Exception* error) { accepted(self.Get(), error); },

@@ -72,7 +72,9 @@ void GenericClientSocket::AsyncConnect(SocketAddressResolver* resolver,
          refusal = std::make_unique<InvalidStateException>();
       }
    }
-   PostRefusal(*refusal, [this, callback](Exception* error) { callback(this, error); });
+   if (callback) {
+      PostRefusal(*refusal, [this, callback](Exception* error) { callback(this, error); });
+   }
 }
 
 GenericClientSocket::Interruption GenericClientSocket::GetInterruption() const {
@@ -231,6 +233,8 @@ void GenericClientSocket::Complete(const error_code& error, StreamSocketObject* 
    }
    if (socket && result) {
       socket->Close();
+   } else if (socket) {
+      PrepareConnection();
    }
    std::unique_ptr<Exception> exception;
    MakeExceptionFromErrorCode(result, exception);

@@ -28,6 +28,8 @@ public:
 
 protected:
    void CloseNoLock() override TARVEX_REQUIRES(this);
+   // Sets up a stream that has just connected, before anybody hears of it.
+   virtual void PrepareConnection() {}
    // Whether a connect that has failed may be tried again.
    virtual bool MayTryAgain() const { return false; }
 

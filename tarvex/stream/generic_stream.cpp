@@ -114,7 +114,9 @@ void GenericStream::AsyncRead(char* buffer, int32_t length, const ReadCallback& 
       }
    }
    if (refusal) {
-      PostRefusal(*refusal, [this, callback](Exception* error) { callback(this, error, 0); });
+      if (callback) {
+         PostRefusal(*refusal, [this, callback](Exception* error) { callback(this, error, 0); });
+      }
       return;
    }
    try {
@@ -200,7 +202,9 @@ void GenericStream::AsyncWrite(const char* data, int32_t length, const WriteCall
       }
    }
    if (refusal) {
-      PostRefusal(*refusal, [this, callback](Exception* error) { callback(this, error); });
+      if (callback) {
+         PostRefusal(*refusal, [this, callback](Exception* error) { callback(this, error); });
+      }
       return;
    }
    try {

@@ -2,6 +2,7 @@
 
 #include <boost/asio/error.hpp>
 
+#include "tarvex/core/check_callback.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/stream/error_codes.h"
@@ -26,7 +27,6 @@ Ref<SocketAddressResolver> NamedPipeClientStreamAsio::MakeResolver() const {
 
 void NamedPipeClientStreamAsio::Connect() {
    GenericClientSocket::Connect(MakeResolver().Get());
-   SetEndOfPipe(this);
 }
 
 void NamedPipeClientStreamAsio::AsyncConnect(
@@ -34,12 +34,15 @@ void NamedPipeClientStreamAsio::AsyncConnect(
    GenericClientSocket::AsyncConnect(
          MakeResolver().Get(),
          [this, callback](GenericClientSocket*, Exception* error) {
-            if (!error) {
-               SetEndOfPipe(this);
+            if (callback) {
+               callback(this, error);
             }
-            callback(this, error);
          },
          nullptr);
+}
+
+void NamedPipeClientStreamAsio::PrepareConnection() {
+   SetEndOfPipe(this);
 }
 
 void NamedPipeServerAsio::Listen() {
@@ -59,6 +62,7 @@ void NamedPipeServerAsio::Accept(Ref<Stream>& out) {
 }
 
 void NamedPipeServerAsio::AsyncAccept(const AcceptCallback& callback) {
+   CheckCallback(callback);
    Listen();
    GenericServerSocket::AsyncAccept(
          [this, callback](GenericServerSocket*, Exception* error, Stream* stream) {
@@ -68,6 +72,8 @@ void NamedPipeServerAsio::AsyncAccept(const AcceptCallback& callback) {
 
 void NamedPipeServerAsio::AsyncAccept(const Functor<void, ServerSocket*, Exception*>& accepted,
                                       const Functor<void, Stream*, Exception*>& ready) {
+   CheckCallback(accepted);
+   CheckCallback(ready);
    AsyncAccept([accepted, ready](ServerSocket* server, Exception* error, Stream* stream) {
       accepted(server, error);
       ready(stream, error);

@@ -20,6 +20,7 @@ public:
    void AsyncConnect(const Functor<void, NamedPipeClientStream*, Exception*>& callback) override;
 
 protected:
+   void PrepareConnection() override;
    bool MayTryAgain() const override { return true; }
 
 private:

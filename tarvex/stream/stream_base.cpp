@@ -85,8 +85,10 @@ void StreamBase::CompleteRead(int32_t bytes, std::unique_ptr<Exception> error) {
       }
       callback.swap(_readFun);
    }
-   CallCaught("Unexpected exception in readFun.Invoke: %1",
-              [&] { callback(this, error.get(), bytes); });
+   if (callback) {
+      CallCaught("Unexpected exception in readFun.Invoke: %1",
+                 [&] { callback(this, error.get(), bytes); });
+   }
 }
 
 void StreamBase::CompleteWrite(std::unique_ptr<Exception> error) {
@@ -98,7 +100,10 @@ void StreamBase::CompleteWrite(std::unique_ptr<Exception> error) {
       }
       callback.swap(_writeFun);
    }
-   CallCaught("Unexpected exception in writeFun.Invoke: %1", [&] { callback(this, error.get()); });
+   if (callback) {
+      CallCaught("Unexpected exception in writeFun.Invoke: %1",
+                 [&] { callback(this, error.get()); });
+   }
 }
 
 void StreamBase::SetWriteTimeout(int64_t timeout, int32_t logLevel, const char* text) {
@@ -112,15 +117,15 @@ void StreamBase::SetReadTimeout(int64_t timeout, int32_t logLevel, const char* t
 StreamBase::Timeout StreamBase::GetReadTimeout() const {
    const Synchronized lock(this);
    const int64_t time = _readOp.ticks == 0 ? -1 : (_readOp.ticks - 1) * kTickInterval;
-   return {time, _timeoutLogLevel, _timeoutMessage};
+   return {time, _readOp.timeoutLogLevel, _readOp.timeoutMessage};
 }
 
 void StreamBase::SetOperationTimeout(OperationRecord& record, int64_t timeout, int32_t logLevel,
                                      const char* text) {
    {
       const Synchronized lock(this);
-      _timeoutLogLevel = logLevel;
-      _timeoutMessage = text ? text : "";
+      record.timeoutLogLevel = logLevel;
+      record.timeoutMessage = text ? text : "";
       record.ticks =
             timeout < 0 ? 0
                         : static_cast<int32_t>(std::min<int64_t>(

@@ -19,14 +19,15 @@ public:
 protected:
    enum class OperationState : int32_t { kIdle, kInProgress, kCompleted, kTimedOut };
 
-   // One direction. Fields change under the stream's lock; the ticker reads the atomic ones without
-   // it.
+   // One direction. The stream's lock guards it; the ticker reads the atomic fields without.
    struct OperationRecord {
       std::atomic<OperationState> state{OperationState::kIdle};
       std::atomic<int32_t> remainingTicks{0};
       std::atomic<uint32_t> number{0};  // tells an operation from the one before
       int32_t ticks = 0;                // 0 for no time-out
       int64_t startTime = 0;
+      int32_t timeoutLogLevel = 0;
+      std::string timeoutMessage;
    };
 
    // What SetReadTimeout was told.
@@ -70,8 +71,6 @@ private:
                             const char* text);
 
    bool _registeredWithTicker TARVEX_GUARDED_BY(this) = false;
-   int32_t _timeoutLogLevel TARVEX_GUARDED_BY(this) = 0;
-   std::string _timeoutMessage TARVEX_GUARDED_BY(this);
 };
 
 }  // namespace Tarvex::System

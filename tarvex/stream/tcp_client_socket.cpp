@@ -18,12 +18,15 @@ void TCPClientSocketAsio::AsyncConnect(const std::string& host, int32_t port,
    GenericClientSocket::AsyncConnect(
          MakeResolver(host, port).Get(),
          [this, callback](GenericClientSocket*, Exception* error) {
-            if (!error) {
-               ApplyKeepAliveSettings(this, Service::GetClientKeepAliveSettings(), "client");
+            if (callback) {
+               callback(this, error);
             }
-            callback(this, error);
          },
          hook);
+}
+
+void TCPClientSocketAsio::PrepareConnection() {
+   ApplyKeepAliveSettings(this, Service::GetClientKeepAliveSettings(), "client");
 }
 
 void TCPClientSocketAsio::AsyncConnect(const std::string& host, int32_t port,

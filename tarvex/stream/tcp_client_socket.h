@@ -15,7 +15,6 @@ public:
    using TCPNativeOptionsImpl<GenericClientSocket>::TCPNativeOptionsImpl;
 
    void Connect(const std::string& host, int32_t port) override;
-   // Applies the keep-alive settings for clients; Connect does not.
    void AsyncConnect(const std::string& host, int32_t port, const ConnectCallback& callback,
                      const SocketHook& hook) override;
    void AsyncConnect(const std::string& host, int32_t port,
@@ -25,6 +24,7 @@ public:
    void Bind(const std::string& address, int32_t port) override;
 
 private:
+   void PrepareConnection() override;
    Ref<SocketAddressResolver> MakeResolver(const std::string& host, int32_t port) const;
 };
 

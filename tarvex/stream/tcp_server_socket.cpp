@@ -2,6 +2,7 @@
 
 #include <boost/asio/error.hpp>
 
+#include "tarvex/core/check_callback.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/stream/error_codes.h"
 #include "tarvex/stream/tcp_binding_info.h"
@@ -14,6 +15,7 @@ void TCPServerSocketAsio::Accept(Ref<Stream>& out) {
 }
 
 void TCPServerSocketAsio::AsyncAccept(const AcceptCallback& callback) {
+   CheckCallback(callback);
    GenericServerSocket::AsyncAccept(
          [this, callback](GenericServerSocket*, Exception* error, Stream* stream) {
             callback(this, error, stream);
@@ -22,6 +24,8 @@ void TCPServerSocketAsio::AsyncAccept(const AcceptCallback& callback) {
 
 void TCPServerSocketAsio::AsyncAccept(const Functor<void, ServerSocket*, Exception*>& accepted,
                                       const Functor<void, Stream*, Exception*>& ready) {
+   CheckCallback(accepted);
+   CheckCallback(ready);
    GenericServerSocket::AsyncAccept(
          [this, accepted, ready](GenericServerSocket*, Exception* error, Stream* stream) {
             accepted(this, error);

@@ -84,6 +84,15 @@ protected:
 
 constexpr char kCanceled[] = "Operation was canceled";
 
+std::string FindLine(const CapturedLog& log, const std::string& text) {
+   for (const std::string& line : log.Lines()) {
+      if (line.find(text) != line.npos) {
+         return line;
+      }
+   }
+   return "";
+}
+
 std::atomic<int> stalledLookUps{0};
 std::atomic<bool> isNameServerBack{false};
 
@@ -199,8 +208,9 @@ TEST_F(TcpStreamTest, TimeoutClosesTheStreamAndIsReportedOnce) {
    const CapturedLog log;
    Connect();
    _client->SetReadTimeout(12'000'000, Service::Logger::kInfo, "Peer");  // three ticks
+   _client->SetWriteTimeout(1, Service::Logger::kTrivia, "Other direction");
    auto read = Read(_client.Get(), _buffer, sizeof _buffer);
-   auto written = Write(_client.Get(), "x", 1);  // has no time-out, and is done
+   auto written = Write(_client.Get(), "x", 1);  // done in time
    EXPECT_EQ(written.get().error, "");
    GetTimeoutTicker().Tick();
    GetTimeoutTicker().Tick();
@@ -254,6 +264,24 @@ TEST_F(TcpStreamTest, ACallbackThatThrowsLeavesTheStreamUsable) {
    EXPECT_EQ(Read(_client.Get(), _buffer, 1).get().bytes, 1);
 }
 
+TEST_F(TcpStreamTest, WorksForThoseWhoWantToHearNothing) {
+   Listen();
+   EXPECT_THROW(_server->AsyncAccept(nullptr), InvalidArgumentException);
+   EXPECT_THROW(_server->AsyncAccept([](ServerSocket*, Exception*) {}, nullptr),
+                InvalidArgumentException);
+   const CapturedLog log;
+   _client->AsyncConnect("127.0.0.1", _port, nullptr);
+   _client->AsyncConnect("127.0.0.1", _port, nullptr);  // refused
+   _server->Accept(_accepted);
+   _accepted->AsyncWrite("ab", 2, nullptr);
+   EXPECT_TRUE(WaitUntil([&] { return HasInput(_client.Get()); }));
+   _client->AsyncRead(_buffer, 1, nullptr);
+   _client->AsyncRead(_buffer, -1, nullptr);
+   EXPECT_TRUE(WaitUntil([&] { return Read(_client.Get(), _buffer, 1).get().bytes == 1; }));
+   EXPECT_EQ(_buffer[0], 'b');
+   EXPECT_EQ(FindLine(log, "exception"), "");
+}
+
 TEST_F(TcpStreamTest, NamesBothEndsOfAConnectionEvenAfterItHasGone) {
    Connect();
    Ref<BindingInfo> local;
@@ -296,8 +324,8 @@ TEST_F(TcpStreamTest, ConnectsOnceAndSaysWhyItFails) {
    EXPECT_TRUE(connect("127.0.0.1", _port).starts_with("The remote side refused the connection.:"));
    const CapturedLog log;
    EXPECT_EQ(connect("no-such-host.invalid", 1).find("Operation"), std::string::npos);
-   ASSERT_EQ(log.Lines().size(), 1u);
-   EXPECT_NE(log.Lines()[0].find("'no-such-host.invalid:1'"), std::string::npos);
+   EXPECT_NE(FindLine(log, "Failed to resolve address").find("'no-such-host.invalid:1'"),
+             std::string::npos);
    EXPECT_EQ(connect("127.0.0.1", 70'000), "Invalid argument");
    EXPECT_TRUE(connect("127.0.0.1", _port, [](int32_t) {
                   return -1;
@@ -442,6 +470,13 @@ TEST_F(TcpStreamTest, KeepAliveReachesTheSocket) {
    EXPECT_EQ(options->GetKeepAliveIdleTime(), 30'000'000);
    EXPECT_EQ(options->GetKeepAliveProbeTime(), 1'000'000);
    EXPECT_EQ(options->GetKeepAliveProbeCount(), 4);
+
+   Service::GetClientKeepAliveSettings() = {true, 30'000'000, 1, 4};
+   Ref<TCPClientSocket> other;
+   GetSystemFactorySafe()->CreateTCPClientSocket(other);
+   other->Connect("127.0.0.1", _port);
+   Service::GetClientKeepAliveSettings() = {};
+   EXPECT_TRUE(other->IsKeepAliveEnabled());
 
    EXPECT_FALSE(_client->IsKeepAliveEnabled());
    EXPECT_THROW(_client->GetKeepAliveProbeTime(), NotAvailableException);

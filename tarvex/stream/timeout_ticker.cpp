@@ -78,10 +78,10 @@ bool TimeoutTicker::CheckTimeout(StreamBase* stream, StreamBase::OperationRecord
       return false;
    }
    record.state = State::kTimedOut;
-   expiry = {stream->_timeoutLogLevel,
+   expiry = {record.timeoutLogLevel,
              ASPrint("%1%2%3 timeout after approximately %4ms. Closing stream %5",
-                     stream->_timeoutMessage, stream->_timeoutMessage.empty() ? "" : " : ",
-                     direction, record.ticks * int64_t{kInterval / std::chrono::milliseconds(1)},
+                     record.timeoutMessage, record.timeoutMessage.empty() ? "" : " : ", direction,
+                     record.ticks * int64_t{kInterval / std::chrono::milliseconds(1)},
                      stream->ToString())};
    stream->CloseNoLock();
    return true;
