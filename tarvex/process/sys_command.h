@@ -42,8 +42,9 @@ public:
    virtual std::string GetWorkingDir() = 0;
 
    // Starts the program and returns. Somebody has to read its output, or it stops when the pipe is
-   // full. When the system refuses the start, for a missing working directory say, this object
-   // cannot be used any more.
+   // full. Close stream 0 if you have no input for it: it may wait for that, or for its end. When
+   // the system refuses the start, for a missing working directory say, this object cannot be used
+   // any more.
    virtual bool Invoke(bool mergeStderr) = 0;
    // Microseconds, -1 for no limit. False when the time has passed; the program goes on.
    virtual bool WaitForExit(int64_t timeout) = 0;
@@ -52,10 +53,12 @@ public:
    virtual bool AsyncInvoke(bool mergeStderr, int64_t timeout,
                             const CompletionCallback& callback) = 0;
 
-   // Writes all of it to the program's input, however long the program takes to read it.
+   // Writes all of it to the program's input, however long the program takes to read it. Somebody
+   // has to read the output meanwhile, or both may wait for ever.
    virtual bool Write(const std::string& text) = 0;
    // What there is, at most so much, or all that comes up to that size. Waits while there is
-   // nothing; empty at the end.
+   // nothing; empty at the end, which comes when all who have inherited the output, daemons too,
+   // have closed it.
    virtual std::string Read(int32_t stream, int32_t size, bool readAll) = 0;
    // With its line feed. NUL bytes are left out.
    virtual std::string ReadLine(int32_t stream) = 0;

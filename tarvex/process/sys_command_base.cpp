@@ -151,13 +151,13 @@ std::string SysCommandBase::ReadLine(int32_t stream) {
       return line;
    }
    const Platform::MutexLock lock(GetOutputLock(stream));
-   // One by one, since what follows the line is for whoever reads next, maybe from the stream.
-   char byte = 0;
+   char piece[4096];
    int32_t read = 0;
-   while (byte != '\n' && !IsEof(stream) && ReadSome(stream, &byte, 1, read)) {
-      if (read == 1 && byte != '\0') {
-         line += byte;
-      }
+   while (!line.ends_with('\n') && !IsEof(stream) && ReadSome(stream, piece, sizeof piece, read)) {
+      const std::string_view text(piece, read);
+      const size_t length = std::min(text.find('\n'), text.size() - 1) + 1;
+      std::ranges::remove_copy(text.substr(0, length), std::back_inserter(line), '\0');
+      Unread(stream, text.substr(length));
    }
    return line;
 }

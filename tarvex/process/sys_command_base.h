@@ -39,6 +39,8 @@ protected:
 
    // One blocking read; 0 bytes are the end. False, with the reason as the last error, on failure.
    virtual bool ReadSome(int32_t stream, char* buffer, int32_t length, int32_t& read) = 0;
+   // Gives back what was read beyond one's own, for whoever reads next.
+   virtual void Unread(int32_t stream, std::string_view data) = 0;
    virtual bool WriteStdin(const std::string& text) = 0;
    virtual void CloseStreamImpl(int32_t stream) = 0;
    virtual bool KillTree() TARVEX_REQUIRES(this) = 0;

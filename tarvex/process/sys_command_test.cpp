@@ -9,9 +9,11 @@
 
 #include "tarvex/core/system_factory.h"
 #include "tarvex/platform/impersonation.h"
+#include "tarvex/stream/stream_control.h"
 #include "tarvex/testing/descriptors.h"
 #include "tarvex/testing/folder.h"
 #include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/stream_outcome.h"
 #include "tarvex/testing/wait_until.h"
 #include "tarvex/testing/without_root.h"
 
@@ -104,6 +106,26 @@ TEST_F(SysCommandTest, MovesBytesOfEveryKindThroughTheStreams) {
    EXPECT_FALSE(_command->Write("x"));
    EXPECT_NE(_command->GetLastErrorText().find("code: 109, detail: "), std::string::npos);
    EXPECT_TRUE(_command->Kill());
+}
+
+// Whoever reads, and by whatever call.
+TEST_F(SysCommandTest, LeavesWhatFollowsALineToTheNextReader) {
+   SetScript("printf 'one\\ntwo\\nthree\\nlast'");
+   ASSERT_TRUE(_command->Invoke(false));
+   EXPECT_EQ(_command->ReadLine(1), "one\n");
+   EXPECT_EQ(_command->ReadLine(1), "two\n");
+   EXPECT_EQ(_command->Read(1, 2, true), "th");
+   Ref<Stream> output;
+   char buffer[100];
+   _command->GetOutputStream(1, output);
+   EXPECT_TRUE(HasInput(output.Get()));
+   EXPECT_EQ(Read(output.Get(), nullptr, 0).get().error, "");
+   EXPECT_EQ(Read(output.Get(), buffer, 4).get().bytes, 4);
+   EXPECT_EQ(std::string(buffer, 4), "ree\n");
+   EXPECT_FALSE(_command->IsEof(1));
+   EXPECT_EQ(_command->ReadLine(1), "last");
+   EXPECT_TRUE(_command->IsEof(1));
+   EXPECT_EQ(WaitForCode(), 0);
 }
 
 TEST_F(SysCommandTest, KeepsOutputAndErrorsApartOrMergesThem) {

@@ -11,7 +11,6 @@
 #include "tarvex/platform/pipe.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/process/command_line.h"
-#include "tarvex/stream/descriptor_stream.h"
 
 namespace Tarvex::System {
 
@@ -405,7 +404,7 @@ void SysCommandWin32::Cleanup() {
    }
 }
 
-Ref<Stream> SysCommandWin32::GetStreamObject(int32_t stream) {
+Ref<DescriptorStreamAsio> SysCommandWin32::GetStreamObject(int32_t stream) {
    const Platform::MutexLock lock(_streamMutex);
    PipeEnd& end = stream == 0                        ? _pipes.input
                   : stream == 2 && !_pipes.areMerged ? _pipes.error
@@ -482,6 +481,12 @@ bool SysCommandWin32::ReadSome(int32_t stream, char* buffer, int32_t length, int
                           SetEof(stream);
                        }
                     });
+}
+
+void SysCommandWin32::Unread(int32_t stream, std::string_view data) {
+   if (const Ref<DescriptorStreamAsio> pipe = GetStreamObject(stream); pipe && !data.empty()) {
+      pipe->Unread(data);
+   }
 }
 
 bool SysCommandWin32::WriteStdin(const std::string& text) {

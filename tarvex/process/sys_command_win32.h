@@ -6,6 +6,7 @@
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/platform/child_process.h"
 #include "tarvex/process/sys_command_base.h"
+#include "tarvex/stream/descriptor_stream.h"
 
 namespace Tarvex::System {
 
@@ -26,6 +27,7 @@ protected:
    ~SysCommandWin32() override;
 
    bool ReadSome(int32_t stream, char* buffer, int32_t length, int32_t& read) override;
+   void Unread(int32_t stream, std::string_view data) override;
    bool WriteStdin(const std::string& text) override;
    void CloseStreamImpl(int32_t stream) override;
    bool KillTree() override TARVEX_REQUIRES(this);
@@ -37,7 +39,7 @@ private:
    // Our end of a pipe. It becomes a stream when it is first needed, which most never are.
    struct PipeEnd {
       Platform::FileDescriptor descriptor;
-      Ref<Stream> stream;
+      Ref<DescriptorStreamAsio> stream;
    };
    struct Pipes {
       PipeEnd input;
@@ -62,7 +64,7 @@ private:
    // Keeps the text as the last error, logs it, and returns false.
    bool FailAndLog(const std::string& text) TARVEX_REQUIRES(this);
    // Null when there is none.
-   Ref<Stream> GetStreamObject(int32_t stream);
+   Ref<DescriptorStreamAsio> GetStreamObject(int32_t stream);
    // Why there is no stream, if it is more than that nothing was started.
    std::string GetStartFailure();
    void HandOutStream(int32_t stream, Ref<Stream>& out);

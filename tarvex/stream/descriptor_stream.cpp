@@ -1,6 +1,7 @@
 #include "tarvex/stream/descriptor_stream.h"
 
 #include <boost/asio/error.hpp>
+#include <boost/asio/post.hpp>
 
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/standard_streams.h"
@@ -23,6 +24,43 @@ DescriptorStreamObjectAsio::DescriptorStreamObjectAsio(boost::asio::io_context& 
    Opened();
 }
 
+void DescriptorStreamObjectAsio::Unread(std::string_view data) {
+   const Platform::MutexLock lock(_mutex);
+   _unread.insert(0, data);
+}
+
+size_t DescriptorStreamObjectAsio::ReadAgain(boost::asio::mutable_buffer buffer) {
+   const Platform::MutexLock lock(_mutex);
+   const size_t read = boost::asio::buffer_copy(buffer, boost::asio::buffer(_unread));
+   _unread.erase(0, read);
+   return read;
+}
+
+bool DescriptorStreamObjectAsio::HasUnread() {
+   const Platform::MutexLock lock(_mutex);
+   return !_unread.empty();
+}
+
+size_t DescriptorStreamObjectAsio::TryReadSome(boost::asio::mutable_buffer buffer,
+                                               error_code& error) {
+   error.clear();
+   const size_t read = ReadAgain(buffer);
+   return read > 0 ? read : StreamIoObjectImpl::TryReadSome(buffer, error);
+}
+
+void DescriptorStreamObjectAsio::AsyncReadSome(boost::asio::mutable_buffer buffer,
+                                               TransferCompletion completion) {
+   if (const size_t read = ReadAgain(buffer)) {
+      completion(error_code(), read);
+   } else {
+      StreamIoObjectImpl::AsyncReadSome(buffer, std::move(completion));
+   }
+}
+
+bool DescriptorStreamObjectAsio::HasInput() {
+   return HasUnread() || StreamIoObjectImpl::HasInput();
+}
+
 namespace {
 
 StreamIoObject::WaitCompletion ReadyIfNotSupported(StreamIoObject::WaitCompletion completion) {
@@ -34,6 +72,13 @@ StreamIoObject::WaitCompletion ReadyIfNotSupported(StreamIoObject::WaitCompletio
 }  // namespace
 
 void DescriptorStreamObjectAsio::AsyncWaitReadable(WaitCompletion completion) {
+   if (HasUnread()) {
+      const SharedHolder lock(_lock);
+      boost::asio::post(_stream.get_executor(), [completion = std::move(completion)]() mutable {
+         completion(error_code());
+      });
+      return;
+   }
    StreamIoObjectImpl::AsyncWaitReadable(ReadyIfNotSupported(std::move(completion)));
 }
 
