@@ -16,13 +16,15 @@ class TCPClientSocket;
 class NamedPipeClientStream;
 
 // The exception of a completion is null on success and belongs to the caller: clone it to keep it.
+// An empty callback is for those who want to hear nothing; accepts throw InvalidArgumentException.
 using ReadCallback = Functor<void, Stream*, Exception*, int32_t>;
 using WriteCallback = Functor<void, Stream*, Exception*>;
 using AcceptCallback = Functor<void, ServerSocket*, Exception*, Stream*>;
 
-// An asynchronous byte stream. One read and one write may be pending at a time; completions run as
-// work items, never on the caller's stack. A buffer must stay valid until its operation has
-// completed.
+// An asynchronous byte stream. One read and one write may be pending at a time, until the callback
+// is called; another is refused, which only its own callback hears. Completions run as work items,
+// never on the caller's stack. A buffer must stay valid until its operation has completed. What is
+// pending at a Close fails with CanceledException, what comes later with TimeoutException.
 class TARVEX_API Stream : public virtual Object {
 public:
    // Writes the whole buffer.
@@ -38,7 +40,7 @@ public:
    virtual void SetReadTimeout(int64_t timeout, int32_t logLevel, const char* text) = 0;
    virtual void Close() = 0;
    // The local and peer binding information, if it is of the given kind; else false, with both
-   // empty.
+   // empty. InvalidStateException before the stream is connected.
    virtual bool GetNativeObject(const std::type_info& kind, Ref<BindingInfo>& local,
                                 Ref<BindingInfo>& peer) = 0;
 };
@@ -61,12 +63,14 @@ public:
                                    int32_t length) = 0;
 };
 
+// Connects once: another try needs another socket.
 class TARVEX_API TCPClientSocket : public virtual Stream, public virtual TCPNativeOptions {
 public:
    using ConnectCallback = Functor<void, TCPClientSocket*, Exception*>;
    // Gets each native socket before it connects; a negative answer fails the connect.
    using SocketHook = Functor<int32_t, int32_t>;
 
+   // In a serial queue that completes on itself, a Connect or Accept waits for ever.
    virtual void Connect(const std::string& host, int32_t port) = 0;
    virtual void AsyncConnect(const std::string& host, int32_t port, const ConnectCallback& callback,
                              const SocketHook& hook) = 0;
