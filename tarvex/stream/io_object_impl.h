@@ -92,7 +92,7 @@ protected:
    // Ends what is pending as Close does, and leaves the stream open.
    void CancelPending();
    // Leaves would_block, with which a try ends when nothing was possible.
-   void TranslateTry(error_code& error) const;
+   void TranslateTry(error_code& error) const TARVEX_REQUIRES_SHARED(_lock);
    // What there is to do before the stream is closed.
    virtual void PrepareClose() TARVEX_REQUIRES(_lock) {}
 
