@@ -17,6 +17,7 @@
 #include <string_view>
 #include <utility>
 
+#include "tarvex/platform/deadline.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/thread.h"
 
@@ -63,7 +64,6 @@ std::string GetHostName() {
 }
 
 std::string GetFullHostName() {
-   using Clock = std::chrono::steady_clock;
    static const auto& answer = *new std::shared_future<std::string>([] {
       const auto promise = std::make_shared<std::promise<std::string>>();
       const auto ask = [promise] { promise->set_value(AskForFullHostName()); };
@@ -72,9 +72,9 @@ std::string GetFullHostName() {
       }
       return promise->get_future().share();
    }());
-   static const Clock::time_point patienceEnd = Clock::now() + std::chrono::seconds(2);
-   return answer.wait_until(patienceEnd) == std::future_status::ready ? answer.get()
-                                                                      : GetHostName();
+   static const Deadline patience(std::chrono::seconds(2));
+   return answer.wait_until(patience.GetEnd()) == std::future_status::ready ? answer.get()
+                                                                            : GetHostName();
 }
 
 SystemRelease GetSystemRelease() {

@@ -88,7 +88,8 @@ public:
 };
 
 // One open file, read and written at explicit positions. One thread at a time. Close it yourself to
-// learn whether all that was written has arrived.
+// learn whether all that was written has arrived. Other programs cannot lock the whole file
+// exclusively (fcntl) meanwhile.
 class TARVEX_API FileHandle : public virtual Object {
 public:
    enum OpenFlags : int32_t {

@@ -66,7 +66,8 @@ TARVEX_API bool FileIO_IsValid(const FileIODescriptor* file);
 
 // Opens a file. While another opener denies it, or holds the file lock, tries for about 2 s when
 // the flags deny or lock, else once; OpenRetry takes the time in milliseconds. A failure leaves
-// nothing behind.
+// nothing behind. While the file is open, another program's exclusive lock (fcntl) on the whole of
+// it fails; while such a lock is held, nobody can deny.
 TARVEX_API FileIOResult FileIO_Open(FileIODescriptor* file, const char* path, uint32_t flags,
                                     FileIOOpenAction action);
 TARVEX_API FileIOResult FileIO_OpenRetry(FileIODescriptor* file, const char* path, uint32_t flags,
