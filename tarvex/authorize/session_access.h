@@ -13,14 +13,14 @@ class SessionAccess {
 public:
    SessionAccess(Session* session, const UserCache& userCache);
 
-   bool IsRoot() const { return _isOurs && _object->IsRoot(); }
-   UserData* GetUserData() const { return _isOurs ? _object->GetUserData() : nullptr; }
+   bool IsRoot() const { return _object && _object->IsRoot(); }
+   UserData* GetUserData() const { return _object ? _object->GetUserData() : nullptr; }
    std::string GetUserName() const { return _object ? _object->GetUserName() : std::string(); }
 
 private:
    Ref<SessionAuthData> _data;
-   AuthorizeSessionObject* _object = nullptr;  // null when the session has data of another kind
-   bool _isOurs = false;
+   AuthorizeSessionObject* _object =
+         nullptr;  // null when the session's data is not of this manager
 };
 
 }  // namespace Tarvex::Authorize
