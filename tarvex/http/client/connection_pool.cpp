@@ -172,6 +172,7 @@ void HttpConnectionPoolImpl::ProcessPendingConnections(ConnectionSpec* spec) {
          count = server->second.count;
       }
       if (!request) {
+         ++_misses;
          LogTo(_log.Get(), Logger::kVerbose,
                "[IncConnectionCount] Cannot increment number of connections to %1 as max "
                "connections (%2) already in use",
@@ -281,8 +282,12 @@ void HttpConnectionPoolImpl::ReturnConnection(Stream* connection) {
    if (request) {
       LogTo(_log.Get(), Logger::kVerbose,
             "[ReturnConnection] Reusing stream %1 for pending conn to %2", returned, spec);
-      Serve(request.Get(), returned);
-      ProcessPendingConnections(spec);  // a place is free if the connection was of no use
+      if (returned->TryAcquire()) {
+         request->PostComplete(returned.Get(), nullptr);
+      } else {
+         Serve(request.Get(), returned);
+         ProcessPendingConnections(spec);  // a place may be free
+      }
       return;
    }
    if (!returned->BeginIdle(_idleTimeout)) {

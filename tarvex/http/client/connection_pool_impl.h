@@ -109,6 +109,7 @@ private:
    const Ref<Service::Logger> _log;
    BindingCache _bindings;
    std::atomic<int64_t> _idleTimeout;
+   // Searches among the idle connections. A request that waits is there for each of its own.
    std::atomic<int64_t> _hits{0};
    std::atomic<int64_t> _misses{0};
    std::atomic<bool> _isWatchScheduled{false};

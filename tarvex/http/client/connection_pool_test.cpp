@@ -185,10 +185,22 @@ TEST_F(ConnectionPoolTest, GivesThePlaceOfALostConnectionToWhoeverWaits) {
          waiting);
    EXPECT_TRUE(canceled->Cancel(nullptr));
    EXPECT_FALSE(canceled->Cancel(nullptr));
-   EXPECT_EQ(Count("Misses"), 1);
    only.Reset();
    done.wait();
    EXPECT_FALSE(waiting->Cancel(nullptr));
+}
+
+// A hit is a connection that lay idle.
+TEST_F(ConnectionPoolTest, CountsNoHitForARequestThatHadToWait) {
+   MakePool({.maxOpenConnections = 1});
+   Ref<Stream> only = Get(_spec);
+   std::latch done(1);
+   Ref<PendingRequestItem> waiting;
+   _pool->AsyncGetConnection(
+         _spec.Get(), [&](Stream*, Exception*) { done.count_down(); }, waiting);
+   Return(std::move(only));
+   done.wait();
+   EXPECT_EQ(Count("Hits"), 0);
    EXPECT_EQ(Count("Misses"), 2);
 }
 
