@@ -50,6 +50,14 @@ void CheckHeaderText(std::string_view text) {
    }
 }
 
+std::string QuoteHeaderText(std::string_view text) {
+   std::string quoted = "\"";
+   for (const char c : text) {
+      quoted.append(c == '"' || c == '\\' ? "\\" : "").append(1, c);
+   }
+   return quoted += '"';
+}
+
 bool ListHasWord(std::string_view list, std::string_view word) {
    while (true) {
       const size_t comma = list.find(',');

@@ -196,7 +196,11 @@ TEST_F(HttpSvcTest, AHeadNobodyCanAddLinesTo) {
       EXPECT_THROW(response->SetField("A", "b"), IOException);
       EXPECT_THROW(response->SendContinue(), IOException);
    });
+   On("/login", [](Request*, Response* response) { response->SendUnauthorized("the \"\\\""); });
    Start();
+   EXPECT_NE(std::string::npos,
+             Exchange("GET /login HTTP/1.0\r\n\r\n")
+                   .find("\r\nWWW-Authenticate: Basic realm=\"the \\\"\\\\\\\"\"\r\n"));
    EXPECT_EQ(std::string(kOk) +
                    "Set-Cookie: a=\"1\"; Path=/\r\nSet-Cookie: b=\"1\"; Path=/\r\n"
                    "Connection: close\r\nContent-Length: 2\r\n\r\nab",

@@ -197,7 +197,8 @@ void ResponseImpl::Redirect(const std::string& location) {
 }
 
 void ResponseImpl::SendUnauthorized(const std::string& realm) {
-   SendEmpty(ResponseCode::Unauthorized, "WWW-Authenticate", "Basic realm=\"" + realm + "\"");
+   SendEmpty(ResponseCode::Unauthorized, "WWW-Authenticate",
+             "Basic realm=" + QuoteHeaderText(realm));
 }
 
 void ResponseImpl::SendContinue() {
