@@ -23,6 +23,18 @@ void ClientRequestImpl::SetField(const std::string& name, const std::string& val
    _fields[name] = value;
 }
 
+const std::string* ClientRequestImpl::FindField(std::string_view name) const {
+   const auto found = std::find_if(_fields.begin(), _fields.end(), [&](const auto& field) {
+      return Ascii_EqualIgnoringCase(field.first, name);
+   });
+   return found == _fields.end() ? nullptr : &found->second;
+}
+
+bool ClientRequestImpl::EndsConnection() const {
+   const std::string* const options = FindField("Connection");
+   return GetHttpVersion() == "HTTP/1.0" || (options && ListHasWord(*options, "close"));
+}
+
 void ClientRequestImpl::SetSenderFields(const std::string& host, const std::string& cookies) {
    CheckHeaderText(host);
    CheckHeaderText(cookies);
@@ -76,8 +88,9 @@ std::string ClientRequestImpl::EncodeHead() const {
       default:
          throw NotSupportedException();
    }
-   std::string head = StringUtil::StrCat(httpMethodNames[_method], " ", _uri, " ", GetHttpVersion(),
-                                         "\r\n", GetUserAgentHeader());
+   std::string head =
+         StringUtil::StrCat(httpMethodNames[_method], " ", _uri, " ", GetHttpVersion(), "\r\n",
+                            FindField("User-Agent") ? "" : GetUserAgentHeader());
    if (_contentLength > 0) {
       AppendToString(head, "Content-Length: %1\r\n", _contentLength);
    }

@@ -23,11 +23,13 @@ public:
    // and hide the caller's "Host" and "Cookie". An empty cookie text hides nothing.
    void SetSenderFields(const std::string& host, const std::string& cookies);
 
-   // Its answer has no body.
-   bool IsHead() const { return _method == HTTP_METHOD_HEAD; }
+   // The server may close behind the answer without a word.
+   bool EndsConnection() const;
 
 private:
    std::string EncodeHead() const;
+   // In any case; null when there is none.
+   const std::string* FindField(std::string_view name) const;
 
    const HttpMethod _method;
    const std::string _uri;

@@ -59,6 +59,12 @@ TEST(ClientRequest, TheSendersFieldsLastForOneSending) {
              "[GET / HTTP/1.1\r\n" + kUserAgent + "Cookie: mine\r\nHost: c\r\n\r\n]");
 }
 
+TEST(ClientRequest, TheCallerMaySayWhoHeIs) {
+   const Ref<ClientRequestImpl> request(new ClientRequestImpl(HTTP_METHOD_GET, "/"));
+   request->SetField("user-agent", "me");
+   EXPECT_EQ(ReadAll(request.Get()), "[GET / HTTP/1.1\r\nuser-agent: me\r\n\r\n]");
+}
+
 TEST(ClientRequest, RefusesWhatWouldBreakTheHead) {
    Ref<ClientRequest> request;
    EXPECT_THROW(CreateHttpRequest(HTTP_METHOD_GET, "/\r\nHost: x", request),

@@ -110,6 +110,7 @@ public:
            _proxyAuthorization(proxyAuthorization) {}
 
    std::string GetHostName() override { return _host; }
+   std::string GetHostHeader() override { return _target; }  // who gets the requests
    std::string GetTarget() override { return _target; }
    std::string GetProxyAuthorization() override { return _proxyAuthorization; }
 

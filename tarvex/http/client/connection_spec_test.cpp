@@ -18,7 +18,7 @@ TEST(ConnectionSpec, LayersSpeakForTheirBase) {
    Ref<ConnectionSpec> tunnel;
    CreateTunneledConnectionSpec(base.Get(), "proxy", "target:1", tunnel);
    EXPECT_EQ(tunnel->ToString(), base->ToString());
-   EXPECT_EQ(tunnel->GetHostHeader(), "[::1]:443");
+   EXPECT_EQ(tunnel->GetHostHeader(), "target:1");
    EXPECT_EQ(tunnel->GetHostName(), "proxy");
    EXPECT_TRUE(tunnel->GetFlag());
    EXPECT_EQ(dynamic_cast<TunneledConnectionSpec&>(*tunnel).GetProxyAuthorization(), "");
@@ -28,6 +28,7 @@ TEST(ConnectionSpec, LayersSpeakForTheirBase) {
    CreateSSLConnectionSpec(tunnel.Get(), nullptr, "peer", "aa:bb", tls);
    EXPECT_EQ(tls->ToString(), base->ToString());
    EXPECT_EQ(tls->GetHostName(), "proxy");
+   EXPECT_EQ(tls->GetHostHeader(), "target:1");
    EXPECT_EQ(dynamic_cast<SSLConnectionSpec&>(*tls).GetPeerName(), "peer");
    EXPECT_EQ(dynamic_cast<SSLConnectionSpec&>(*tls).GetThumbprint(), "aa:bb");
 

@@ -4,6 +4,7 @@
 
 #include "tarvex/core/logger.h"
 #include "tarvex/core/process_pool.h"
+#include "tarvex/http/client/client_request_impl.h"
 #include "tarvex/http/client/client_response_impl.h"
 #include "tarvex/http/client/client_settings_impl.h"
 #include "tarvex/http/client/pooled_connection.h"
@@ -105,6 +106,10 @@ void Helper::WriteNext(Stream* stream, bool isFirst) {
             }
             _state = isFirst ? _state : State::kWritten;
             count = _request->Read(buffer, ResponseHeadReader::kMaxLength);
+            if (isFirst) {
+               const auto* const own = dynamic_cast<ClientRequestImpl*>(_request.Get());
+               _endsConnection = own && own->EndsConnection();
+            }
          }
          if (count < 0) {
             break;
@@ -229,8 +234,9 @@ bool Helper::ReceiveHead(Stream* stream, int32_t count) {
 }
 
 void Helper::Succeed(Stream* stream) {
+   const Ref<HttpConnectionPool> pool = _endsConnection ? nullptr : _pool;
    Ref<ClientResponse> response;
-   MakeClientResponse({stream, _pool, _spec}, _head, _isHeadRequest, _cookieStore.Get(), response);
+   MakeClientResponse({stream, pool, _spec}, _head, _isHeadRequest, _cookieStore.Get(), response);
    Ref<Stream> released;
    {
       const Platform::MutexLock lock(_mutex);

@@ -71,6 +71,7 @@ private:
    ResponseHeadReader _head;  // its buffer also carries the pieces of the request
    bool _isSynchronous = false;
    bool _isHeadRequest = false;
+   bool _endsConnection = false;  // which does not go back to the pool then
    bool _hasReadTimeout = false;
 
    ResponseCallback _callback;  // taken by the one who ends the request

@@ -8,6 +8,7 @@
 #include "tarvex/app/init_app.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/crash/exit.h"
+#include "tarvex/http/client/client_settings.h"
 #include "tarvex/http/message/http_exception.h"
 #include "tarvex/stream/stream_control.h"
 #include "tarvex/stream/timeout_ticker.h"
@@ -108,6 +109,21 @@ TEST(UserAgent, SendsOneRequestAfterTheOtherOverOneConnection) {
       ASSERT_TRUE(BeginsWith(Fetch(agent, MakeRequest(uri)), "GET " + uri + " HTTP/1.1\r\n"));
    }
    EXPECT_EQ(server.GetAccepted(), 1);
+}
+
+// Some servers then close without announcing it.
+TEST(UserAgent, SendsNothingBehindARequestThatEndsTheConnection) {
+   ScriptedServer server(Echo);
+   const Ref<UserAgent> agent = MakeAgent(MakeSpec(server));
+   const Ref<ClientRequest> last = MakeRequest();
+   last->SetField("connection", "TE, Close");
+   Fetch(agent, last);
+   SetHttpVersion("HTTP/1.0");
+   Fetch(agent, MakeRequest());
+   SetHttpVersion(nullptr);
+   Fetch(agent, MakeRequest());
+   Fetch(agent, MakeRequest());
+   EXPECT_EQ(server.GetAccepted(), 3);
 }
 
 TEST(UserAgent, RefusesToWorkWithoutThreads) {
@@ -417,6 +433,7 @@ TEST(UserAgent, ReachesAServerThroughAProxy) {
    CreateHttpsTunneledConnectionSpec(MakeSpec(proxy).Get(), "", "there:443", "Basic abc", spec);
    const std::string request = Fetch(MakeAgent(spec), MakeRequest("/a"));
    EXPECT_TRUE(BeginsWith(request, "GET /a HTTP/1.1\r\n"));
+   EXPECT_NE(request.find("\r\nHost: there:443\r\n"), std::string::npos);
    EXPECT_EQ(request.find("Proxy-Authorization"), std::string::npos);
    EXPECT_TRUE(BeginsWith(connect, "CONNECT there:443 HTTP/1.1\r\n"));
    EXPECT_NE(connect.find("\r\nHost: localhost\r\n"), std::string::npos);
