@@ -130,7 +130,7 @@ void Helper::WriteNext(Stream* stream, bool isFirst) {
       if (!isFirst) {
          ReadNext(stream);
       } else if (SetError(std::make_unique<InvalidArgumentException>())) {
-         PostFinish();  // the caller of Start may be on the stack
+         Finish();
       }
    } catch (const Exception& exception) {
       _isSynchronous = false;
@@ -313,37 +313,36 @@ bool Helper::SetError(std::unique_ptr<Exception> error) {
 }
 
 void Helper::Finish() {
-   const ResponseCallback callback = std::exchange(_callback, nullptr);
+   ResponseCallback callback = std::exchange(_callback, nullptr);
    if (!callback) {
       return;
    }
-   Exception* error = nullptr;
-   Ref<ClientResponse> response;
-   {
-      const Platform::MutexLock lock(_mutex);
-      error = _error.get();
-      response = _response;
-   }
-   callback(error, response.Get(), this);
-}
-
-void Helper::PostFinish() {
    System::GetProcessPool()->PostCompletion(
-         nullptr, 0, [self = Ref<Helper>(this)](Exception*, int32_t) { self->Finish(); });
+         nullptr, 0,
+         [self = Ref<Helper>(this), callback = std::move(callback)](Exception*, int32_t) {
+            Exception* error = nullptr;
+            Ref<ClientResponse> response;
+            {
+               const Platform::MutexLock lock(self->_mutex);
+               error = self->_error.get();
+               response = self->_response;
+            }
+            callback(error, response.Get(), self.Get());
+         });
 }
 
 bool Helper::Cancel(Exception* reason) {
    if (!SetError(std::unique_ptr<Exception>(reason ? reason->Clone() : new CanceledException))) {
       return false;
    }
-   PostFinish();
+   Finish();
    return true;
 }
 
 Ref<ClientResponse> Helper::Wait(const Platform::Deadline& deadline) {
    for (bool isLate = false;;) {
       if (isLate && SetError(std::make_unique<TimeoutException>())) {
-         PostFinish();
+         Finish();
       }
       const Platform::MutexLock lock(_mutex);
       while (_state != State::kFinished && !isLate) {

@@ -58,9 +58,8 @@ private:
    void RetryOrFail(System::Stream* stream, const Exception& error);
    // Ends the request unless it has ended. Finish has to follow then.
    bool SetError(std::unique_ptr<Exception> error);
-   // Calls back, here or on a pool thread.
+   // Calls back, as a work item of its own: what the callback throws is no failure of the request.
    void Finish();
-   void PostFinish();
 
    const Ref<HttpConnectionPool> _pool;
    const Ref<ConnectionSpec> _spec;

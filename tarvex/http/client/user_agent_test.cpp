@@ -177,6 +177,25 @@ TEST_F(ChildProcessTest, ClientConnectionsOutliveTheHostsOtherPools) {
          << Output();
 }
 
+// As README says of all callbacks. None of these is a failure of the request.
+TEST_F(ChildProcessTest, WhatAResponseCallbackThrowsEndsTheProcess) {
+   const std::function<void()> faults[] = {[] { throw InvalidStateException(); },
+                                           [] { throw std::runtime_error("fault"); }};
+   for (const auto& fail : faults) {
+      EXPECT_EQ(Run([&] {
+                   Ref<PendingRequestItem> item;
+                   MakeAgent(MakeSpec(*new ScriptedServer(Echo)))
+                         ->AsyncSendRequest(
+                               MakeRequest().Get(),
+                               [&](Exception*, ClientResponse*, PendingRequestItem*) { fail(); },
+                               item);
+                   std::this_thread::sleep_for(std::chrono::minutes(1));
+                }),
+                255)
+            << Output();
+   }
+}
+
 TEST(UserAgent, SaysWhatWasWrongWithAnAnswerAndAsksOnlyOnce) {
    const struct {
       std::string answer;
