@@ -291,15 +291,23 @@ void SslStreamObject::AsyncReadSome(mutable_buffer buffer, TransferCompletion co
 }
 
 void SslStreamObject::AsyncWaitReadable(WaitCompletion completion) {
-   // The engine may have input already, so this may end within the call.
+   // The engine may have input already. Then this ends within the call, and the completion must
+   // not be called from here.
+   thread_local constinit bool isWithin = false;
+   const bool wasWithin = std::exchange(isWithin, true);
    Run(AfterInput([](TlsEngine& engine) { return engine.Peek(); }),
        [&service = _service,
         completion = std::move(completion)](const TlsProgress& progress) mutable {
+          if (!isWithin) {
+             completion(progress.error);
+             return;
+          }
           boost::asio::post(service,
                             [error = progress.error, completion = std::move(completion)]() mutable {
                                completion(error);
                             });
        });
+   isWithin = wasWithin;
 }
 
 void SslStreamObject::AsyncWaitWritable(WaitCompletion completion) {

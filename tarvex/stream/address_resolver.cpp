@@ -196,8 +196,8 @@ bool TCPAddressResolver::NextAcceptor(Ref<SocketAcceptorObject>& out, SocketFact
       return false;
    }
    out = new TCPAcceptorObjectAsio(_service, _results.front());
-   factory = [&service = _service](Ref<StreamSocketObject>& socket) {
-      socket = new TCPSocketObjectAsio(service);
+   factory = [&service = _service, endpoint = _results.front()](Ref<StreamSocketObject>& socket) {
+      socket = new TCPSocketObjectAsio(service, endpoint);
    };
    rank = _results.front().address().is_v4() ? 1 : 10;
    _results.pop_front();

@@ -38,8 +38,9 @@ TCPSocketObjectAsio::TCPSocketObjectAsio(boost::asio::io_context& service, const
                                          const Endpoint& remote)
       : StreamIoObjectImpl(service, TranslateSocketError), _local(local), _remote(remote) {}
 
-TCPSocketObjectAsio::TCPSocketObjectAsio(boost::asio::io_context& service)
-      : TCPSocketObjectAsio(service, {}, {}) {}
+TCPSocketObjectAsio::TCPSocketObjectAsio(boost::asio::io_context& service,
+                                         const Endpoint& listening)
+      : TCPSocketObjectAsio(service, listening, {}) {}
 
 void TCPSocketObjectAsio::Open() {
    LogTo(ioLog, Logger::kVerbose, "set_option; %1, 'no_delay'", static_cast<const Object*>(this));
@@ -105,6 +106,7 @@ void TCPSocketObjectAsio::ForgetConnect(error_code& error) {
    if (!error) {
       descriptor.Release();
    }
+   _isLocalFinal = false;
    Opened();
 }
 
@@ -113,14 +115,21 @@ void TCPSocketObjectAsio::Assign(int32_t descriptor, const Endpoint& remote, err
    _stream.assign(remote.protocol(), descriptor, error);
    if (!error) {
       _remote = remote;
+      _isLocalFinal = !_local.address().is_unspecified() && _local.port() != 0;
       Opened();
    }
 }
 
-TCPSocketObjectAsio::Endpoint TCPSocketObjectAsio::GetLocalEndpoint() const {
-   error_code error;
-   const Endpoint local = _stream.local_endpoint(error);
-   return error ? _local : local;
+const TCPSocketObjectAsio::Endpoint& TCPSocketObjectAsio::GetLocalEndpoint() {
+   if (!_isLocalFinal) {
+      error_code error;
+      const Endpoint local = _stream.local_endpoint(error);
+      if (!error) {
+         _local = local;
+         _isLocalFinal = true;
+      }
+   }
+   return _local;
 }
 
 void TCPSocketObjectAsio::Close() {
@@ -158,7 +167,7 @@ size_t TCPSocketObjectAsio::TrySendFile(int32_t file, size_t length, error_code&
 
 void TCPSocketObjectAsio::FetchBindingInfo(const std::type_info*& kind, Ref<BindingInfo>& local,
                                            Ref<BindingInfo>& peer) {
-   const SharedHolder lock(_lock);
+   const ExclusiveHolder lock(_lock);
    kind = &typeid(TCPBindingInfo);
    local = new TCPBindingInfoAsio(GetLocalEndpoint());
    peer = new TCPBindingInfoAsio(_remote);

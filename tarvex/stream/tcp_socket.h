@@ -16,8 +16,8 @@ public:
    // For connecting. A local endpoint of no address and port 0 stands for none.
    TCPSocketObjectAsio(boost::asio::io_context& service, const Endpoint& local,
                        const Endpoint& remote);
-   // For a connection to accept.
-   explicit TCPSocketObjectAsio(boost::asio::io_context& service);
+   // For a connection to accept at this endpoint.
+   TCPSocketObjectAsio(boost::asio::io_context& service, const Endpoint& listening);
 
    void Open() override;
    void Close() override;
@@ -38,10 +38,11 @@ private:
    struct Attempt;
 
    void ForgetConnect(error_code& error);
-   void PrepareClose() override TARVEX_REQUIRES(_lock) { _local = GetLocalEndpoint(); }
-   Endpoint GetLocalEndpoint() const TARVEX_REQUIRES_SHARED(_lock);
+   void PrepareClose() override TARVEX_REQUIRES(_lock) { GetLocalEndpoint(); }
+   const Endpoint& GetLocalEndpoint() TARVEX_REQUIRES(_lock);
 
    Endpoint _local TARVEX_GUARDED_BY(_lock);
+   bool _isLocalFinal TARVEX_GUARDED_BY(_lock) = false;  // the system need not be asked again
    Endpoint _remote TARVEX_GUARDED_BY(_lock);
 };
 

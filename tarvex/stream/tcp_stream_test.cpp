@@ -101,15 +101,15 @@ std::atomic<bool> isNameServerBack{false};
 // In place of the system's: the servers for some names are silent for a while.
 extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
                            addrinfo** found) {
-   if (std::string_view(name).ends_with(".stalled.test")) {
+   const std::string_view host(name ? name : "");
+   if (host.ends_with(".stalled.test")) {
       ++stalledLookUps;
       EXPECT_EQ(Platform::GetThreadIdentity().user, getuid());
       isNameServerBack.wait(false);
       return EAI_AGAIN;
    }
    static const auto system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, __func__));
-   return system(name == std::string_view("answered.test") ? "127.0.0.1" : name, service, hints,
-                 found);
+   return system(host == "answered.test" ? "127.0.0.1" : name, service, hints, found);
 }
 
 TEST_F(TcpStreamTest, MovesBytesBothWaysToTheEnd) {
@@ -283,7 +283,9 @@ TEST_F(TcpStreamTest, WorksForThoseWhoWantToHearNothing) {
 }
 
 TEST_F(TcpStreamTest, NamesBothEndsOfAConnectionEvenAfterItHasGone) {
-   Connect();
+   Listen("");  // the address at which the client came is known only then
+   _client->Connect("127.0.0.1", _port);
+   _server->Accept(_accepted);
    Ref<BindingInfo> local;
    Ref<BindingInfo> peer;
    ASSERT_TRUE(_client->GetNativeObject(typeid(TCPBindingInfo), local, peer));
@@ -296,6 +298,7 @@ TEST_F(TcpStreamTest, NamesBothEndsOfAConnectionEvenAfterItHasGone) {
    EXPECT_TRUE(WaitUntil([&] { return HasInput(_accepted.Get()); }));
    ASSERT_TRUE(_accepted->GetNativeObject(typeid(TCPBindingInfo), local, peer));
    EXPECT_EQ(peer->ToString(), clientEnd);
+   EXPECT_EQ(local->ToString(), "<TCP '127.0.0.1 : " + std::to_string(_port) + "'>");
    ASSERT_TRUE(_client->GetNativeObject(typeid(TCPBindingInfo), local, peer));
    EXPECT_EQ(local->ToString(), clientEnd);
    EXPECT_TRUE(_client->ToString().ends_with(" FD Closed>"));
