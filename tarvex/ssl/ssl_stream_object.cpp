@@ -322,6 +322,13 @@ size_t SslStreamObject::TryWriteSome(const_buffer buffer, error_code& error) {
    return progress.moved;
 }
 
+size_t SslStreamObject::TryWriteAhead(const_buffer buffer, error_code& error) {
+   const TlsProgress progress =
+         Try([buffer](TlsEngine& engine) { return engine.Write(buffer, true); });
+   error = progress.error;
+   return progress.moved;
+}
+
 size_t SslStreamObject::TryReadSome(mutable_buffer buffer, error_code& error) {
    const TlsProgress progress = Try(ReadSomeInto(buffer));
    error = progress.error;

@@ -43,6 +43,7 @@ public:
    void AsyncWaitReadable(WaitCompletion completion) override;
    void AsyncWaitWritable(WaitCompletion completion) override;
    size_t TryWriteSome(boost::asio::const_buffer buffer, error_code& error) override;
+   size_t TryWriteAhead(boost::asio::const_buffer buffer, error_code& error) override;
    size_t TryReadSome(boost::asio::mutable_buffer buffer, error_code& error) override;
    bool HasInput() override;
    void EndSending(error_code& error) override;

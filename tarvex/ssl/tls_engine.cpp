@@ -105,7 +105,8 @@ void TlsEngine::Send(const char* data, int size) {
    const_buffer rest(data, static_cast<size_t>(size));
    if (Flush() && !_sendError) {
       error_code error;
-      rest += _transport->TryWriteSome(rest, error);
+      rest += _isMoreComing ? _transport->TryWriteAhead(rest, error)
+                            : _transport->TryWriteSome(rest, error);
       if (error != boost::asio::error::would_block) {
          _sendError = error;
       }
@@ -219,7 +220,7 @@ TlsProgress TlsEngine::Peek() {
    return stop.need == TlsProgress::kNothing ? TlsProgress() : stop;
 }
 
-TlsProgress TlsEngine::Write(const_buffer buffer) {
+TlsProgress TlsEngine::Write(const_buffer buffer, bool isMoreComing) {
    const CryptoErrorScope errors;
    const size_t most = std::min(buffer.size(), kWriteAtOnce);
    TlsProgress progress;
@@ -240,7 +241,9 @@ TlsProgress TlsEngine::Write(const_buffer buffer) {
          return progress;
       }
       const const_buffer rest = buffer + progress.moved;
+      _isMoreComing = isMoreComing || progress.moved + kRecordSize < most;
       const int written = SSL_write(Get(), rest.data(), Clamp(std::min(rest.size(), kRecordSize)));
+      _isMoreComing = false;
       if (written <= 0) {
          TlsProgress stop = GetStop(written);
          stop.moved = progress.moved;

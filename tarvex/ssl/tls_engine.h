@@ -57,7 +57,7 @@ public:
    TlsProgress Peek();
    // Moves at most a few records, and may then need room only to let others have their turn. What
    // it does not report as moved must come again first.
-   TlsProgress Write(boost::asio::const_buffer buffer);
+   TlsProgress Write(boost::asio::const_buffer buffer, bool isMoreComing = false);
    // Tells the peer that nothing more will come; once, and not amid a handshake.
    boost::system::error_code EndWriting();
 
@@ -81,6 +81,7 @@ private:
    size_t _unreported = 0;
    bool _tookInput = false;
    bool _isGreeting = false;
+   bool _isMoreComing = false;  // behind the record that is being written
    boost::system::error_code _receiveError;
    boost::system::error_code _sendError;
    boost::system::error_code _end;
