@@ -63,7 +63,13 @@ void HttpConnection::Start() {
    SetReadTimeout(_config->readTimeout, Logger::kWarning, "HTTP client never sent a request.");
    _stream->SetWriteTimeout(_config->writeTimeout, Logger::kWarning,
                             "Timed out sending HTTP response.");
-   WaitForRequest();
+   // The first request is often there already.
+   const int32_t count = System::TryRead(_stream.Get(), _beginning, sizeof _beginning);
+   if (count > 0) {
+      OnBeginningRead(nullptr, count);
+   } else {
+      WaitForRequest();
+   }
 }
 
 void HttpConnection::WaitForRequest() {
