@@ -82,6 +82,8 @@ void ResponseFraming::BuildHead(const ResponseCode::Info& status, std::string_vi
    const bool hasLength =
          _announced >= 0 && (allowsBody || status.code == ResponseCode::NotModified.code);
 
+   constexpr size_t kUsualHead = 512;
+   _wire.reserve(kUsualHead + std::min(_block.size(), _blockSize));
    _wire = "HTTP/1.1 ";
    AppendNumber(_wire, status.code);
    _wire += ' ';
