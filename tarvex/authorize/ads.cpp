@@ -5,6 +5,7 @@
 
 #include "tarvex/lib/memory/secret.h"
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/string/str.h"
 #include "tarvex/platform/error.h"
@@ -210,6 +211,7 @@ std::string GetSystemName(const std::string& name, std::string& domain, bool& is
 
 bool ADS_LookupAccount(const std::string& name, bool isGroup, Account& account,
                        bool& isUnresolved) {
+   const WaitScope wait;
    std::string domain;
    bool isLocal;
    const std::string systemName = GetSystemName(name, domain, isLocal);
@@ -262,6 +264,7 @@ bool ADS_GetAccountFullName(const std::string& name, bool isGroup, std::string& 
    // Only a domain's directory service has descriptions of groups.
    std::string base;
    std::string failure;
+   const WaitScope wait;
    const auto connection = ADS_OpenDomain(account.name.substr(0, backslash), {}, base, failure);
    const std::string group = ADS_EscapeFilterValue(account.name.substr(backslash + 1));
    const auto take = [&](const LdapConnection::Entry& entry) {
@@ -358,6 +361,7 @@ bool ADS_ListTrustedDomains(const Platform::Deadline& deadline,
    }
    std::string failure;
    bool isOwnListed = false;
+   const WaitScope wait;
    const auto connection = Open(state, "", deadline, failure);
    const auto takeEntry = [&](const LdapConnection::Entry& entry) {
       const std::string& domain = FirstOf(entry[0]);
@@ -382,6 +386,7 @@ std::unique_ptr<LdapConnection> ADS_OpenDomain(const std::string& domain,
                                                const Platform::Deadline& deadline,
                                                std::string& base, std::string& failure) {
    const State state = GetState();
+   const WaitScope wait;
    auto connection = Open(state, "", deadline, failure);
    base = state.base;
    if (!connection || Ascii_EqualIgnoringCase(domain, state.localDomain)) {

@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "tarvex/authorize/ads.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/platform/error.h"
 
@@ -112,6 +113,7 @@ bool SearchDomain(const ADS_SearchRequest& request, const std::string& filter,
    Limits limits(request, found);
    std::string base;
    std::string failure;
+   const WaitScope wait;
    const auto connection = ADS_OpenDomain(request.domain, request.deadline, base, failure);
    if (!connection) {
       LogConnectFailure(failure);

@@ -5,6 +5,7 @@
 #include "tarvex/core/buffer.h"
 #include "tarvex/core/lockable_impl.h"
 #include "tarvex/core/print_formatter.h"
+#include "tarvex/lib/report/wait_scope.h"
 
 namespace Tarvex::System {
 
@@ -44,6 +45,7 @@ public:
    }
 
    void WaitForEnd() override {
+      const WaitScope wait;
       Synchronized lock(this);
       Require(kDraining);
       while (!_streamClosed) {
@@ -56,6 +58,7 @@ public:
    }
 
    bool TimedWaitForEnd(int64_t timeout) override {
+      const WaitScope wait;
       Synchronized lock(this);
       Require(kDraining);
       if (!_streamClosed) {

@@ -14,6 +14,10 @@ class Thread;
 // that serve sockets and timers. A pool has more workers than tasks, since it keeps some for urgent
 // work: two, and another for every nine tasks. So the setting "maxThreads", which counts workers,
 // lets two long tasks run with 4, and six with 8.
+//
+// It counts workers that work. While one waits in a call of the library, another may run in its
+// place, up to 500 more: so a callback can wait for what needs a worker itself. Only long tasks, of
+// priority 16 to 25, count all the time.
 struct ThreadLimits {
    int32_t TaskMin = 0;
    int32_t TaskMax = 0;

@@ -1,5 +1,6 @@
 #include "tarvex/pool/completion_waiter.h"
 
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/platform/deadline.h"
 
 namespace Tarvex::System {
@@ -13,6 +14,7 @@ void CompletionWaiter::Complete(const Exception* error) {
 
 void CompletionWaiter::WaitForCompletion(int64_t timeout) {
    const Platform::Deadline deadline{std::chrono::microseconds(timeout)};
+   const WaitScope wait;
    const Synchronized lock(this);
    while (!_done) {
       if (deadline.IsOver()) {

@@ -120,10 +120,28 @@ int32_t FairScheduler::GetReserve(PriorityInfo& level) {
    return level._above + level._extra;
 }
 
+// Two items always find room where there are more than two threads: one may never end.
+int32_t FairScheduler::LimitReserve(int32_t threads) const {
+   return std::min(threads, std::max(_maxThreads - 2, 1));
+}
+
+// The running items that count for one more of this level. Those that have come back from a wait
+// may be more than were ever admitted together. Against a more urgent level they count for no more
+// than could have been, or they would take the threads that are reserved for it.
+int32_t FairScheduler::CountRunning(const PriorityInfo& level) const {
+   int32_t asUrgent = 0;
+   int32_t levels = 0;
+   for (const PriorityInfo* each = &level; each; each = each->_previous) {
+      asUrgent += each->_extra * _reservationRatio + each->_phase;
+      ++levels;
+   }
+   const int32_t mostOthers = std::max(_maxThreads - LimitReserve(levels), 1);
+   return asUrgent + std::min(_running - asUrgent, mostOthers);
+}
+
 bool FairScheduler::MayAdmit(PriorityInfo& level) {
-   // Two items always find room where there are more than two threads: one may never end.
-   const int32_t reserve = std::min(GetReserve(level), std::max(_maxThreads - 2, 1));
-   return _running == 0 || _running + reserve < _maxThreads;
+   const int32_t free = _maxThreads - LimitReserve(GetReserve(level));
+   return _running == 0 || _running < free || (level._next && CountRunning(level) < free);
 }
 
 bool FairScheduler::AdmitFirst(QueueSchedule& queue, WorkItemList& out) {
@@ -132,8 +150,7 @@ bool FairScheduler::AdmitFirst(QueueSchedule& queue, WorkItemList& out) {
       return false;
    }
    out.Append(item);
-   ++_running;
-   queue.level->ChangePhase(1);
+   ChangeRunning(*queue.level, 1);
    queue.runningWeight = std::max(queue.runningWeight, 0) + queue.itemWeight;
    return true;
 }
@@ -166,12 +183,27 @@ void FairScheduler::OnPosted(QueueSchedule& queue, WorkItemList& out) {
 
 void FairScheduler::OnCompleted(QueueSchedule& queue) {
    ++queue.executionCount;
-   --_running;
-   queue.level->ChangePhase(-1);
+   ChangeRunning(*queue.level, -1);
    queue.runningWeight -= queue.itemWeight;
    if (queue.serial || queue.isReady) {
       Settle(queue);
    }
+}
+
+// Its weight stays with the queue: a serial one has no other item running meanwhile.
+void FairScheduler::OnWaitBegun(QueueSchedule& queue) {
+   ++_waiting;
+   ChangeRunning(*queue.level, -1);
+}
+
+void FairScheduler::OnWaitEnded(QueueSchedule& queue) {
+   --_waiting;
+   ChangeRunning(*queue.level, 1);
+}
+
+void FairScheduler::ChangeRunning(PriorityInfo& level, int32_t change) {
+   _running += change;
+   level.ChangePhase(change);
 }
 
 void FairScheduler::Admit(WorkItemList& out) {

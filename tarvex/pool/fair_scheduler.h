@@ -78,10 +78,12 @@ struct QueueSchedule {
 // - an item is admitted while the running items and the threads reserved for more urgent levels
 //   stay below the maximum, so that less urgent work never holds every worker. But reservations
 //   leave two threads, and when nothing runs, an item always may;
+// - an item that waits in a call of the library is not running, and runs again without asking;
 // - a serial queue has at most one item admitted.
 class FairScheduler {
 public:
    static constexpr int32_t kLevels = 26;
+   static constexpr int32_t kLongTasks = 16;  // the level of tasks that may take their time
 
    explicit FairScheduler(int32_t reservationRatio);
    ~FairScheduler();
@@ -98,8 +100,15 @@ public:
    void OnPosted(QueueSchedule& queue, WorkItemList& out);
    // An admitted item of the queue has run.
    void OnCompleted(QueueSchedule& queue);
+   // An admitted item of the queue waits for what others do, or has done so.
+   void OnWaitBegun(QueueSchedule& queue);
+   void OnWaitEnded(QueueSchedule& queue);
    // Appends the waiting items that may run now.
    void Admit(WorkItemList& out);
+   // Whether items are left that may not run now, though their queues would let them.
+   bool HasRefused() const { return _activeLevels != 0; }
+   // The items admitted and not completed, with those that wait.
+   int32_t GetAdmitted() const { return _running + _waiting; }
 
 private:
    friend class PriorityInfo;
@@ -111,6 +120,9 @@ private:
    // Makes the queue ready or not, after its items or its running weight have changed.
    void Settle(QueueSchedule& queue);
    int32_t GetReserve(PriorityInfo& level);
+   int32_t LimitReserve(int32_t threads) const;
+   int32_t CountRunning(const PriorityInfo& level) const;
+   void ChangeRunning(PriorityInfo& level, int32_t change);
 
    const int32_t _reservationRatio;
    std::deque<QueueSchedule> _queues;
@@ -120,7 +132,8 @@ private:
    int32_t _levelCount = 0;
    uint32_t _activeLevels = 0;  // a bit for each level with a ready queue
    int32_t _validThrough = 0;   // the reservations cached in the levels up to this one are valid
-   int32_t _running = 0;        // items admitted and not completed
+   int32_t _running = 0;        // items admitted and not completed, without those that wait
+   int32_t _waiting = 0;
    int32_t _maxThreads = 0;
 };
 

@@ -42,6 +42,13 @@ protected:
       return Names(out);
    }
 
+   std::string BeginWait(QueueSchedule& queue) {
+      WorkItemList out;
+      _scheduler.OnWaitBegun(queue);
+      _scheduler.Admit(out);
+      return Names(out);
+   }
+
    static std::string Names(WorkItemList& list) {
       std::string names;
       while (WorkItem* item = list.TakeFirst()) {
@@ -102,6 +109,33 @@ TEST_F(FairSchedulerTest, ASerialQueueRunsOneItemAfterAnother) {
    EXPECT_EQ(Complete(serial), "d");
    EXPECT_EQ(Complete(serial), "");
    EXPECT_EQ(Post(serial, "e"), "e");
+}
+
+TEST_F(FairSchedulerTest, OthersRunWhileAnItemWaits) {
+   _scheduler.SetMaxThreads(3);
+   QueueSchedule& urgent = Queue(4);
+   QueueSchedule& io = Queue(8);
+   QueueSchedule& serial = Queue(8, true);
+   EXPECT_EQ(Post(io, "abcdef"), "ab");
+   EXPECT_EQ(BeginWait(io), "c");
+   EXPECT_EQ(BeginWait(io), "d");
+   // Both go on beside those that have taken their places; the most urgent level keeps a thread.
+   _scheduler.OnWaitEnded(io);
+   _scheduler.OnWaitEnded(io);
+   EXPECT_EQ(Post(urgent, "12"), "1");
+   EXPECT_EQ(Complete(urgent), "2");
+   EXPECT_EQ(Complete(urgent), "");
+   EXPECT_EQ(Complete(io), "");
+   EXPECT_EQ(Complete(io), "");
+   EXPECT_EQ(Complete(io), "e");
+   EXPECT_EQ(Complete(io), "f");
+   Complete(io);
+   Complete(io);
+   // A serial queue has one item under way, also while that waits.
+   EXPECT_EQ(Post(serial, "xy"), "x");
+   EXPECT_EQ(BeginWait(serial), "");
+   _scheduler.OnWaitEnded(serial);
+   EXPECT_EQ(Complete(serial), "y");
 }
 
 TEST_F(FairSchedulerTest, TheQueueWithTheLeastRunningGoesFirst) {

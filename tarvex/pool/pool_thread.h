@@ -5,6 +5,7 @@
 namespace Tarvex::System {
 
 class ThreadPool;
+class WaitMark;
 class WorkQueue;
 
 enum class PoolState : int32_t { kNotAttached = 0, kAttached = 1, kLeaving = 2, kEnlisted = 3 };
@@ -15,6 +16,7 @@ struct PoolThread {
    int32_t enlistCount;
    PoolState state;
    WorkQueue* currentWorkQueue;  // whose item the thread runs; no reference
+   WaitMark* waitMark;           // the worker's; null for other threads
 };
 
 extern thread_local constinit PoolThread poolThread __attribute__((tls_model("initial-exec")));

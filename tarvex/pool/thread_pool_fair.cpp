@@ -96,8 +96,9 @@ void ThreadPoolFair::Start() {
    CreateFairWorkQueue({"tarvexDefaultIOCompletionQueue", 4, "tarvexDefaultIOCompletionQueue", 1},
                        _ioCompletionQueue);
    CreateFairWorkQueue({"tarvexDefaultIOQueue", 8, "tarvexDefaultIOCompletionQueue", 1}, _ioQueue);
-   CreateFairWorkQueue({"tarvexDefaultLongTaskQueue", 16, "tarvexDefaultIOQueue", 1},
-                       _longTaskQueue);
+   CreateFairWorkQueue(
+         {"tarvexDefaultLongTaskQueue", FairScheduler::kLongTasks, "tarvexDefaultIOQueue", 1},
+         _longTaskQueue);
    if (!_settings.initSingleThreaded) {
       SpawnInitialThreads(std::max(_settings.minThreads, 1));
    }
@@ -203,9 +204,15 @@ void ThreadPoolFair::RunPoll(PollContainer* container) {
 void ThreadPoolFair::RunWorker() {
    const LoopThread thread(this, "worker", &_runningWorkers);
    LogTo(_logger.Get(), Logger::kInfo, "Entering worker thread loop");
+   WaitMark& mark = _dispatcher.AddWaitMark();
+   // A host's thread may be a worker of another pool already.
+   const ScopeGuard leave(
+         [outer = std::exchange(poolThread.waitMark, &mark)] { poolThread.waitMark = outer; });
    WorkItem* item = nullptr;
    while ((item = _dispatcher.Get(item))) {
+      mark.schedule = item->schedule;
       RunItem(item);
+      mark.schedule = nullptr;
    }
 }
 

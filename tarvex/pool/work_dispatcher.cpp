@@ -20,6 +20,9 @@ using Clock = std::chrono::steady_clock;
 // How often a posting thread runs the scheduler for others before it leaves that to a worker.
 constexpr int32_t kMaxRounds = 16;
 
+// How many more items than the maximum may be under way because some of them wait.
+constexpr int32_t kMaxReplaced = 500;
+
 // Items below this time cost less than to wake a thread for them.
 constexpr std::chrono::microseconds kShortItem{2};
 
@@ -86,6 +89,72 @@ void WorkDispatcher::Dispatch() {
       queue = next;
    }
    _scheduler.Admit(_ready);
+   while (HasRefused() && ReplaceWaiting()) {
+      _scheduler.Admit(_ready);
+   }
+}
+
+bool WorkDispatcher::HasRefused() {
+   const bool refuses = _scheduler.HasRefused();
+   if (refuses != _refuses.load(std::memory_order_relaxed)) {
+      _refuses = refuses;
+   }
+   return refuses;
+}
+
+bool WorkDispatcher::IsFull() const {
+   return _scheduler.GetAdmitted() >= _maxWorkers + kMaxReplaced;
+}
+
+bool WorkDispatcher::ReplaceWaiting() {
+   if (!_marks.load() || IsFull()) {
+      return false;
+   }
+   bool found = false;
+   for (WaitMark* mark = _marks.exchange(nullptr); mark;) {
+      WaitMark* const next = mark->next;  // off the list, its worker may put it there anew
+      if (mark->Replace()) {
+         _scheduler.OnWaitBegun(*mark->schedule);
+         found = true;
+      }
+      mark = next;
+   }
+   return found;
+}
+
+WaitMark& WorkDispatcher::AddWaitMark() {
+   const Hold hold(*this);
+   return _ownMarks.emplace_back(this);
+}
+
+void WorkDispatcher::BeginWait(WaitMark& mark) {
+   if (mark.Set()) {
+      mark.next = _marks.load(std::memory_order_relaxed);
+      while (!_marks.compare_exchange_weak(mark.next, &mark)) {
+      }
+   }
+   if (!_refuses.load()) {
+      return;
+   }
+   const auto runDispatcher = [&] {
+      const Hold hold(*this);
+      return IsFull();
+   };
+   if (runDispatcher() && !_isFullLogged.exchange(true)) {
+      LogTo(_logger.Get(), Logger::kWarning,
+            "%1 work items are waiting in calls of the library. New work waits until some of them "
+            "go on.",
+            kMaxReplaced);
+   }
+}
+
+// It goes on at once, whoever runs: it may hold a lock that others want.
+void WorkDispatcher::EndWait(WaitMark& mark) {
+   if (mark.Clear()) {
+      _lock.lock();
+      _scheduler.OnWaitEnded(*mark.schedule);
+      Leave();
+   }
 }
 
 // The oldest first.
@@ -111,7 +180,8 @@ void WorkDispatcher::Unlock(Wake wake) {
       sleeper = std::exchange(_sleepers, _sleepers->next);
       ++_wakesPending;
    }
-   const bool grow = IsStuck() && Register(_maxWorkers);
+   // What has been admitted gets a thread, also where others wait and there are as many as allowed.
+   const bool grow = IsStuck() && Register(std::max(_maxWorkers, _scheduler.GetAdmitted()));
    _lock.unlock();
    if (sleeper) {
       sleeper->event.Set();
@@ -198,13 +268,13 @@ bool WorkDispatcher::IsCrowded() const {
 }
 
 // The pool grows when a worker takes an item and leaves few others. So there is nobody to take one
-// only when a thread could not be started, or the maximum has been raised since.
+// only when a thread could not be started, the maximum has been raised since, or workers wait.
 bool WorkDispatcher::IsStuck() const {
    return GetIdle() == 0 && !_ready.IsEmpty() && !_startFailed;
 }
 
 bool WorkDispatcher::Register(int32_t limit) {
-   if (_stopped || _allocated >= std::min(limit, _maxWorkers)) {
+   if (_stopped || _allocated >= limit) {
       return false;
    }
    ++_allocated;
@@ -225,7 +295,7 @@ bool WorkDispatcher::RegisterWorker() {
 void WorkDispatcher::AddWorkers(int32_t count) {
    const auto registerOne = [&] {
       const Hold hold(*this);
-      return Register(count);
+      return Register(std::min(count, _maxWorkers));
    };
    for (int32_t i = 0; i < count && registerOne(); ++i) {
       LogWorkers("Registered foreign worker - allocated: %1, idle: %2");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <functional>
 #include <utility>
 
@@ -8,6 +9,7 @@
 #include "tarvex/platform/event.h"
 #include "tarvex/pool/dispatch_lock.h"
 #include "tarvex/pool/fair_scheduler.h"
+#include "tarvex/pool/wait_mark.h"
 
 namespace Tarvex::System {
 
@@ -45,6 +47,12 @@ public:
    // Only for workers: reports the item that it has run (null at first) and waits for the next.
    // Null after Stop.
    WorkItem* Get(WorkItem* finished);
+
+   // For a worker, before it gets its first item. The mark stays when the worker has gone.
+   WaitMark& AddWaitMark();
+   // Only for the worker itself: its item waits in a call of the library, or has done so.
+   void BeginWait(WaitMark& mark);
+   void EndWait(WaitMark& mark);
 
    // The maximum never falls: a lower one changes nothing.
    void SetMaxThreads(int32_t maxThreads);
@@ -92,6 +100,12 @@ private:
 
    void Dispatch() TARVEX_REQUIRES(_lock);
    QueueSchedule* TakeNoticed() TARVEX_REQUIRES(_lock);
+   // Tells those who begin to wait as well.
+   bool HasRefused() TARVEX_REQUIRES(_lock);
+   // Gives away the places of workers that wait. False when there were none.
+   bool ReplaceWaiting() TARVEX_REQUIRES(_lock);
+   // So many items wait that no more places are given away.
+   bool IsFull() const TARVEX_REQUIRES(_lock);
    bool Register(int32_t limit) TARVEX_REQUIRES(_lock);
    int32_t GetIdle() const TARVEX_REQUIRES(_lock);
    bool IsCrowded() const TARVEX_REQUIRES(_lock);
@@ -108,6 +122,12 @@ private:
    const std::function<void()> _spawn;
 
    alignas(64) std::atomic<QueueSchedule*> _noticed{nullptr};  // the latest first
+
+   // Whoever begins to wait sets its mark and then looks at _refuses; the dispatcher does it the
+   // other way round. So one of them sees the other.
+   alignas(64) std::atomic<WaitMark*> _marks{nullptr};
+   std::atomic<bool> _refuses{false};  // there are items for which there is no place
+   std::atomic<bool> _isFullLogged{false};
 
    alignas(64) DispatchLock _lock;
    // | a worker that                     | is counted in                           |
@@ -129,6 +149,7 @@ private:
    bool _stopped TARVEX_GUARDED_BY(_lock) = false;
    // No further thread is tried until RetryStart.
    bool _startFailed TARVEX_GUARDED_BY(_lock) = false;
+   std::deque<WaitMark> _ownMarks TARVEX_GUARDED_BY(_lock);
    int32_t _maxWorkers TARVEX_GUARDED_BY(_lock) = 0;
    int32_t _allocated TARVEX_GUARDED_BY(_lock) = 0;
    int32_t _busy TARVEX_GUARDED_BY(_lock) = 0;

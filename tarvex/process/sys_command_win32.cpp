@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "tarvex/core/string_util.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/impersonation.h"
 #include "tarvex/platform/path.h"
@@ -353,7 +354,10 @@ bool SysCommandWin32::WaitForExit(int64_t timeout) {
       child = _child;
    }
    const std::chrono::milliseconds limit(timeout < 0 ? -1 : timeout / 1000);
-   const bool ended = child->Wait(limit);
+   const bool ended = [&] {
+      const WaitScope wait;
+      return child->Wait(limit);
+   }();
    const int32_t error = Platform::GetLastError();
    const Synchronized lock(this);
    if (!ended && error == Platform::kErrorWaitTimeout) {

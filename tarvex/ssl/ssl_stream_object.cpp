@@ -4,6 +4,7 @@
 #include <future>
 
 #include "tarvex/core/print_formatter.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/stream/error_codes.h"
 
 namespace Tarvex::Ssl {
@@ -116,6 +117,7 @@ TlsProgress SslStreamObject::RunHere(Step step) {
       if (progress.need == TlsProgress::kNothing) {
          return progress;
       }
+      const WaitScope scope;
       if (const error_code error = wait.get()) {
          return {.error = error};
       }

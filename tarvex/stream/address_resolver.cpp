@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/mutex.h"
@@ -118,7 +119,10 @@ TCPAddressResolver::Endpoints TCPAddressResolver::LookUp(error_code& error) cons
 
 void TCPAddressResolver::Resolve() {
    error_code error;
-   Endpoints found = LookUp(error);
+   Endpoints found = [&] {
+      const WaitScope wait;
+      return LookUp(error);
+   }();
    if (error) {
       throw boost::system::system_error(error, "resolve");
    }

@@ -4,6 +4,7 @@
 #include <future>
 
 #include "tarvex/core/logger.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/socket.h"
 #include "tarvex/platform/wait.h"
@@ -129,6 +130,7 @@ bool StreamIoObjectImpl<NativeStream>::WaitFor(WaitType type, error_code& error)
    AsyncWait(type, [ended = std::move(ended)](const error_code& result) mutable {
       ended.set_value(result);
    });
+   const WaitScope wait;
    error = end.get();
    return !error;
 }
@@ -168,8 +170,11 @@ bool StreamIoObjectImpl<NativeStream>::WaitForInput(error_code& error) {
       socket.descriptor = _handle;
    }
    error.clear();
-   if (Platform::WaitForDescriptors(&socket, 1, std::chrono::microseconds(-1)) < 0) {
-      error = MakeServiceError(Platform::GetLastError());
+   {
+      const WaitScope wait;
+      if (Platform::WaitForDescriptors(&socket, 1, std::chrono::microseconds(-1)) < 0) {
+         error = MakeServiceError(Platform::GetLastError());
+      }
    }
    Platform::FileDescriptor closed;
    const ExclusiveHolder lock(_lock);

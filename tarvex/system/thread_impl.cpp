@@ -4,6 +4,7 @@
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/logger.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/platform/thread.h"
 #include "tarvex/platform/wait.h"
 #include "tarvex/system/clock.h"
@@ -21,6 +22,7 @@ void ThreadWin32::WaitForHandle(int32_t handle) {
 }
 
 void ThreadWin32::WaitForHandle(int32_t handle, int64_t timeout) {
+   const WaitScope wait;
    Platform::Watched watched{handle, false, false};
    const int32_t ready =
          Platform::WaitForDescriptors(&watched, 1, std::chrono::microseconds(timeout));

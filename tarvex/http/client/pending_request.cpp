@@ -9,6 +9,7 @@
 #include "tarvex/http/client/client_settings_impl.h"
 #include "tarvex/http/client/pooled_connection.h"
 #include "tarvex/http/message/exceptions.h"
+#include "tarvex/lib/report/wait_scope.h"
 
 namespace Tarvex::Http {
 
@@ -340,6 +341,7 @@ bool Helper::Cancel(Exception* reason) {
 }
 
 Ref<ClientResponse> Helper::Wait(const Platform::Deadline& deadline) {
+   const WaitScope wait;
    for (bool isLate = false;;) {
       if (isLate && SetError(std::make_unique<TimeoutException>())) {
          Finish();

@@ -1,5 +1,6 @@
 #include "tarvex/http/client/pooled_connection.h"
 
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex::Http {
@@ -49,6 +50,7 @@ void HttpConnectionPoolImpl::Cnx::AsyncWrite(const char* data, int32_t length,
 
 int32_t HttpConnectionPoolImpl::Cnx::Read(char* buffer, int32_t length) {
    if (_idleReadPending) {
+      const WaitScope wait;
       const Platform::MutexLock lock(_mutex);
       while (_idleReadPending) {
          _idleReadEnded.Wait(_mutex);

@@ -5,6 +5,7 @@
 #include "tarvex/core/logger.h"
 #include "tarvex/http/message/exceptions.h"
 #include "tarvex/http/message/http_exception.h"
+#include "tarvex/lib/report/wait_scope.h"
 
 namespace Tarvex::Http {
 
@@ -67,6 +68,7 @@ void Waiter::Complete(System::Stream* stream, Exception* error) {
 }
 
 Ref<System::Stream> Waiter::Wait() {
+   const WaitScope wait;
    const Platform::MutexLock lock(_mutex);
    while (!_stream && !_error) {
       _completed.Wait(_mutex);

@@ -16,6 +16,7 @@
 #include "tarvex/lib/memory/alloc.h"
 #include "tarvex/lib/message/message.h"
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/unicode/unicode.h"
 #include "tarvex/platform/error.h"
@@ -423,6 +424,7 @@ int WaitForMembers(Request& request) {
    // Two listings: one that runs while a member is renamed and its entry removed may miss both. Who
    // was choosing when this request published its number is in the first as an entry, or in the
    // second as a member; who came later has a higher number.
+   const Tarvex::WaitScope wait;
    std::vector<std::string> names;
    int number = WaitForChoosers(request);
    if (number == kFileErrnoNone) {

@@ -10,6 +10,7 @@
 #include "tarvex/lib/log/error_text.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/lib/ssl/dh_parameters.h"
 #include "tarvex/lib/ssl/initialisation.h"
 #include "tarvex/lib/ssl/server_certificate_internal.h"
@@ -264,6 +265,7 @@ bool SSL_ConnectAndVerifyWithContext(SSLConnection* connection, SSLVerifyParam* 
       return false;
    }
    const Deadline deadline(kConnectTimeout);
+   const Tarvex::WaitScope wait;
    int32_t result;
    while ((result = SSL_TryCompleteConnect(connection)) == 0) {
       if (deadline.IsOver() ||

@@ -1,6 +1,7 @@
 #include "tarvex/lib/user/logon.h"
 
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/user/logon_attempt.h"
 #include "tarvex/platform/account.h"
@@ -16,6 +17,7 @@ LogonAttempt AttemptLogon(const std::string& user, const char* password) {
       request.account = user.substr(backslash + 1);
    }
    LogonAttempt attempt;
+   const Tarvex::WaitScope wait;  // for a directory, perhaps
    for (LogonType type : {LogonType::kInteractive, LogonType::kBatch, LogonType::kNetwork}) {
       request.type = type;
       attempt.token = LogOn(request);

@@ -1,0 +1,324 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "tarvex/core/read_stream_sink.h"
+#include "tarvex/core/system_factory.h"
+#include "tarvex/http/client/user_agent.h"
+#include "tarvex/http/server/http_svc.h"
+#include "tarvex/pool/completion_waiter.h"
+#include "tarvex/testing/certificates.h"
+#include "tarvex/testing/folder.h"
+#include "tarvex/testing/http_server.h"
+#include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/scripted_server.h"
+#include "tarvex/testing/tls_context.h"
+#include "tarvex/testing/wait_until.h"
+
+// Callbacks and handlers that wait in calls of the library for what needs a worker itself.
+namespace Tarvex::System {
+namespace {
+
+constexpr int kCallers = 64;
+
+using Function = std::function<void()>;
+
+// Where the code runs that waits.
+enum class Place { kItem, kSocketCallback, kHttpHandler, kTimer, kLongTask };
+
+// A pool with as many workers as by default, and servers that run on it.
+class Host {
+public:
+   // Others answer on the port `elsewhere`, after a while.
+   Host(ThreadPool* pool, const std::string& folder, int elsewhere)
+         : _elsewhere(elsewhere), _pool(pool) {
+      _pool->EnlistThread();
+      Ref<TCPServerSocket> secured = Listen(_securePort);
+      Ref<ServerSocket> tls;
+      MakeTlsContext(folder + "/server")->CreateSSLServerSocket(secured.Get(), tls);
+      _services.push_back(Serve(Listen(_port).Get()));
+      _services.push_back(Serve(tls.Get()));
+      const Ref<Ssl::SSLContext> context = _clientContext = MakeTlsContext("");
+      context->LoadVerifyLocations(folder + "/server.crt", "");
+      Ref<Http::ConnectionSpec> spec, secureSpec, ownSpec;
+      Http::CreateTCPConnectionSpec("127.0.0.1", elsewhere, false, spec);
+      Http::CreateTCPConnectionSpec("127.0.0.1", _port, false, ownSpec);
+      Http::CreateTCPConnectionSpec("127.0.0.1", _securePort, false, secureSpec);
+      Http::CreateSSLConnectionSpec(secureSpec.Get(), context.Get(), "a.test", "", secureSpec);
+      Ref<Http::HttpConnectionPool> connections;
+      Http::CreateHttpConnectionPool(20, 900'000'000, 20, connections);
+      Http::CreateHttpUserAgent(spec.Get(), nullptr, connections.Get(), _agent);
+      Http::CreateHttpUserAgent(ownSpec.Get(), nullptr, connections.Get(), _ownAgent);
+      Http::CreateHttpUserAgent(secureSpec.Get(), nullptr, connections.Get(), _secureAgent);
+   }
+   ~Host() {
+      for (const auto& service : _services) {
+         service->Stop();
+      }
+      _pool->DelistThread();
+      EXPECT_TRUE(_pool->StopAndWait(10'000'000));
+   }
+
+   // For each kind of wait, all callers at once.
+   void CheckThatAllFinish(Place place) {
+      const std::pair<const char*, Function> waits[] = {
+            {"Connect", [this] { Connect(_elsewhere); }},
+            {"Accept", [] { Accept(); }},
+            {"ClientHandshake", [this] { Handshake(); }},
+            {"WaitForEnd", [this] { Drain(); }},
+            {"SendRequest", [this] { Ask(_agent.Get()); }},
+            {"WaitForResponse", [this] { AskAndWait(); }},
+            {"SendRequest to an own server", [this] { Ask(_ownAgent.Get()); }},
+            {"SendRequest to an own server with TLS", [this] { Ask(_secureAgent.Get()); }},
+      };
+      for (const auto& [name, wait] : waits) {
+         std::atomic<int> done{0};
+         for (int i = 0; i < kCallers; ++i) {
+            Call(place, [&done, &wait] {
+               wait();
+               ++done;
+            });
+         }
+         ASSERT_TRUE(WaitUntil([&] { return done == kCallers; })) << name << ": " << done;
+      }
+   }
+
+   // Some clients do not take what they get, others do not send what they have announced.
+   void CheckThatSlowClientsHoldUpNobody() {
+      for (int i = 0; i < kCallers; ++i) {
+         _clients.emplace_back(_port).Send("GET /large HTTP/1.1\r\n\r\n");
+         _clients.emplace_back(_port).Send("POST /form HTTP/1.1\r\nContent-Length: 9\r\n\r\nhalf");
+      }
+      EXPECT_TRUE(WaitUntil([&] { return _slow == 2 * kCallers; })) << _slow;
+      RawConnection client(_port);
+      client.Send("GET / HTTP/1.1\r\n\r\n");
+      EXPECT_EQ(client.ReadUntil("ok").substr(0, 15), "HTTP/1.1 200 OK");
+      _clients.clear();
+      EXPECT_TRUE(WaitUntil([&] { return _slow == 0; }));
+   }
+
+private:
+   static Ref<TCPServerSocket> Listen(int& port) {
+      for (;;) {
+         Ref<TCPServerSocket> socket;
+         GetSystemFactorySafe()->CreateTCPServerSocket(socket);
+         try {
+            port = FindFreePort();
+            socket->Bind("127.0.0.1", port);
+            return socket;
+         } catch (const ResourceInUseException&) {
+            // Another caller was faster.
+         }
+      }
+   }
+   Ref<Http::HttpSvc> Serve(ServerSocket* socket) {
+      const auto handler = MakeRef<HttpTesting::TestHandler>();
+      handler->answers["/"] = [](Http::Request*, Http::Response* response) {
+         response->Write("ok", 2);
+         response->Complete();
+      };
+      handler->answers["/large"] = [this](Http::Request*, Http::Response* response) {
+         static const std::string large(30'000'000, 'l');
+         ++_slow;
+         const ScopeGuard leave([this] { --_slow; });
+         response->Write(large.data(), static_cast<int32_t>(large.size()));
+      };
+      handler->answers["/form"] = [this](Http::Request* request, Http::Response*) {
+         char form[9];
+         ++_slow;
+         const ScopeGuard leave([this] { --_slow; });
+         while (request->Read(form, sizeof form) > 0) {
+         }
+      };
+      handler->answers["/call"] = [this](Http::Request*, Http::Response* response) {
+         Function call;
+         {
+            const std::lock_guard lock(_mutex);
+            call = std::move(_inHandler.back());
+            _inHandler.pop_back();
+         }
+         call();
+         response->Complete();
+      };
+      Ref<Http::HttpSvc> service;
+      Http::CreateHttpSvc(socket, nullptr, {}, service);
+      service->SetDefaultRequestHandler(handler.Get());
+      service->Start();
+      return service;
+   }
+
+   static Ref<TCPClientSocket> Connect(int port) {
+      Ref<TCPClientSocket> socket;
+      GetSystemFactorySafe()->CreateTCPClientSocket(GetThreadPool()->GetCurrentWorkQueue(), socket);
+      socket->Connect("127.0.0.1", port);
+      return socket;
+   }
+   static void Accept() {
+      int port = 0;
+      const Ref<TCPServerSocket> socket = Listen(port);
+      const RawConnection client(port);
+      Ref<Stream> accepted;
+      socket->Accept(accepted);
+   }
+   void Handshake() {
+      Ref<Ssl::SSLStream> stream;
+      _clientContext->CreateSSLStream(Connect(_securePort).Get(), stream);
+      stream->ClientHandshake("a.test", "");
+      stream->Close();
+   }
+   void Drain() {
+      const Ref<TCPClientSocket> socket = Connect(_elsewhere);
+      socket->Write("GET /end HTTP/1.1\r\n\r\n", 21);
+      Ref<ReadStreamSink> sink;
+      CreateReadStreamSink(socket.Get(), sink);
+      sink->Start();
+      sink->WaitForEnd();
+   }
+   static Ref<Http::ClientRequest> MakeRequest() {
+      Ref<Http::ClientRequest> request;
+      Http::CreateHttpRequest(Http::HTTP_METHOD_GET, "/", request);
+      return request;
+   }
+   static void Ask(Http::UserAgent* agent) {
+      Ref<Http::ClientResponse> response;
+      agent->SendRequest(MakeRequest().Get(), response);
+      response->Close();
+   }
+   void AskAndWait() {
+      Ref<Http::PendingRequestItem> item;
+      const Ref<Http::ClientRequest> request = MakeRequest();
+      _agent->AsyncSendRequest(request.Get(), {}, item);
+      Ref<Http::ClientResponse> response;
+      _agent->WaitForResponse(item.Get(), response);
+      response->Close();
+   }
+
+   void Call(Place place, const Function& call) {
+      switch (place) {
+         case Place::kItem:
+            _pool->GetIoQueue()->Post(call);
+            break;
+         case Place::kSocketCallback:
+            _pool->GetIoQueue()->Post([this, call] {
+               Ref<TCPClientSocket> socket;
+               GetSystemFactorySafe()->CreateTCPClientSocket(_pool->GetCurrentWorkQueue(), socket);
+               socket->AsyncConnect("127.0.0.1", _port,
+                                    [call](TCPClientSocket*, Exception*) { call(); });
+            });
+            break;
+         case Place::kHttpHandler: {
+            {
+               const std::lock_guard lock(_mutex);
+               _inHandler.push_back(call);
+            }
+            _clients.emplace_back(_port).Send("GET /call HTTP/1.1\r\n\r\n");
+            break;
+         }
+         case Place::kTimer: {
+            Ref<ScheduledItem> timer;
+            _pool->ScheduleIoAfter([call](ScheduledItem*) { call(); }, 0, timer);
+            break;
+         }
+         case Place::kLongTask:
+            _pool->PostLongTask(call);
+      }
+   }
+
+   const int _elsewhere;
+   ThreadPool* const _pool;
+   int _port = 0, _securePort = 0;
+   std::vector<Ref<Http::HttpSvc>> _services;
+   Ref<Ssl::SSLContext> _clientContext;
+   Ref<Http::UserAgent> _agent, _ownAgent, _secureAgent;
+   std::mutex _mutex;
+   std::vector<Function> _inHandler;  // what its next calls are to do
+   std::vector<RawConnection> _clients;
+   std::atomic<int> _slow{0};  // handlers that wait for their clients
+};
+
+class WaitingCallbacks : public FolderTest {
+protected:
+   // In two pools at once, since each counts its own workers.
+   template <typename Check>
+   void Run(const Check& check) {
+      MakeCertificate(_folder, "server",
+                      {.extensions = {"subjectAltName=DNS:a.test"}, .authority = true});
+      ScriptedServer elsewhere([](ScriptedServer::Connection& connection, int) {
+         for (std::string head; !(head = connection.ReadHead()).empty();) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            if (head.starts_with("GET /end")) {
+               return;
+            }
+            connection.Answer();
+         }
+      });
+      const auto run = [&](ThreadPool* pool) {
+         Host host(pool, _folder, elsewhere.GetPort());
+         check(host);
+      };
+      std::thread other(run, CreatePool(13));
+      run(CreatePool(13));
+      other.join();
+   }
+};
+
+class WaitingCallbacksIn : public WaitingCallbacks, public testing::WithParamInterface<Place> {};
+
+}  // namespace
+
+TEST_P(WaitingCallbacksIn, FinishHoweverManyThereAre) {
+   Run([](Host& host) { host.CheckThatAllFinish(GetParam()); });
+}
+INSTANTIATE_TEST_SUITE_P(All, WaitingCallbacksIn,
+                         testing::Values(Place::kItem, Place::kSocketCallback, Place::kHttpHandler,
+                                         Place::kTimer, Place::kLongTask));
+
+TEST_F(WaitingCallbacks, OfSlowClientsHoldUpNobody) {
+   Run([](Host& host) { host.CheckThatSlowClientsHoldUpNobody(); });
+}
+
+// Long tasks keep their places, since hosts limit with them how many commands run at once. Others
+// give theirs away, up to a limit.
+TEST(WaitingWorkers, AreSoManyAtMost) {
+   struct Case {
+      bool areTasks;
+      int least, most;
+   };
+   for (const auto [areTasks, least, most] : {Case{true, 10, 10}, Case{false, 513, 525}}) {
+      constexpr int kItems = 600;
+      ThreadPool* const pool = CreatePool(13);
+      WorkQueue* const queue = areTasks ? pool->GetLongTaskQueue() : pool->GetIoQueue();
+      std::vector<Ref<CompletionWaiter>> waiters;
+      std::atomic<int> running{0}, done{0};
+      for (int i = 0; i < kItems; ++i) {
+         waiters.push_back(MakeRef<CompletionWaiter>());
+         queue->Post([&, waiter = waiters.back()] {
+            ++running;
+            waiter->WaitForCompletion(-1);
+            ++done;
+         });
+      }
+      EXPECT_TRUE(WaitUntil([&] { return running >= least; }));
+      // More urgent work still gets through, and so would one more of these.
+      Ref<WorkQueue> urgent;
+      pool->GetWorkQueue("tarvexDefaultIOCompletionQueue", urgent);
+      std::atomic<bool> ran{false};
+      urgent->Post([&] { ran = true; });
+      EXPECT_TRUE(WaitUntil([&] { return ran.load(); }));
+      EXPECT_LE(running, most);
+      for (const auto& waiter : waiters) {
+         waiter->Complete(nullptr);
+      }
+      EXPECT_TRUE(WaitUntil([&] { return done == kItems; }));
+      EXPECT_TRUE(pool->StopAndWait(10'000'000));
+   }
+}
+
+}  // namespace Tarvex::System
