@@ -319,6 +319,7 @@ bool ADS_IsNoMember(uint32_t group, const std::string& userName) {
    std::string domain;
    bool isLocal;
    Platform::Identity identity;
+   const WaitScope wait;
    if (!Platform::FindAccount(GetSystemName(userName, domain, isLocal), identity)) {
       return GetLastError() == Platform::kErrorNoneMapped;
    }

@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "tarvex/core/check_callback.h"
+#include "tarvex/core/exception.h"
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/core/process_pool.h"
 #include "tarvex/logging/log_exception.h"
@@ -19,6 +21,7 @@ struct ChannelManager::Message {
    Ref<Object> object;
    bool propagated;      // from above by a recursive write: the channels above have their own
    uint64_t generation;  // the readers made before this message was written
+   std::string opId;     // the writer's
 };
 
 // One channel. The manager's lock guards all but the name.
@@ -224,7 +227,7 @@ bool ChannelManager::Post(Queue* queue, Object* object, bool propagated) {
    if (!System::GetProcessPool()) {
       throw WrongThreadException();
    }
-   queue->pending.push_back({object, propagated, _createGeneration});
+   queue->pending.push_back({object, propagated, _createGeneration, Service::GetOpId()});
    if (queue->scheduled) {
       return false;
    }
@@ -280,6 +283,7 @@ void ChannelManager::Deliver(Queue* queue) {
       }
       for (; !messages.empty() && !pool->IsStopped(); messages.pop_front()) {
          const Message& message = messages.front();
+         const Service::OpIdScope opId(message.opId);
          for (const auto& reader : readers) {
             Deliver(reader.Get(), message);
          }

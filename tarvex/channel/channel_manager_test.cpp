@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <latch>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -85,6 +86,28 @@ protected:
 };
 
 }  // namespace
+
+TEST_F(ChannelTest, EachMessageHasTheOperationOfItsWriter) {
+   std::latch allAreWritten{1};
+   std::vector<std::string> opIds;
+   Ref<ChannelReader> reader;
+   _manager->CreateReader(
+         "/a",
+         [&](ChannelReader*, Object*) {
+            allAreWritten.wait();
+            opIds.push_back(GetLogContext("opId"));
+         },
+         false, reader);
+   const std::vector<std::string> expected{"first", "second", ""};
+   for (const std::string& opId : expected) {
+      SetLogContext("opId", opId);
+      Write("/a", 1);
+   }
+   allAreWritten.count_down();
+   Settle();
+   EXPECT_EQ(opIds, expected);
+   reader->Close();
+}
 
 TEST_F(ChannelTest, DeliversDownAndUpTheTree) {
    using Values = std::vector<int>;

@@ -1,5 +1,6 @@
 #include "tarvex/crash/resource_checker.h"
 
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/core/process_pool.h"
 #include "tarvex/platform/process.h"
 #include "tarvex/system/exit.h"
@@ -87,6 +88,7 @@ bool ResourceChecker::IsCurrent(uint64_t registration) const {
 }
 
 void ResourceChecker::Check(uint64_t registration) {
+   const Service::OpIdScope nobodys;
    if (!IsCurrent(registration)) {
       return;
    }

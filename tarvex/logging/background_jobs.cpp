@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "tarvex/core/app.h"
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/platform/mutex.h"
 
@@ -29,6 +30,7 @@ ThreadPool* GetJobPool() {
 }
 
 void RunJobs() {
+   const Service::OpIdScope nobodys;
    Jobs& jobs = GetJobs();
    while (true) {
       std::function<void()> job;

@@ -2,8 +2,7 @@
 
 #include <atomic>
 
-#include "tarvex/core/constants.h"
-#include "tarvex/core/logger.h"
+#include "tarvex/core/op_id_scope.h"
 
 namespace Tarvex::System {
 
@@ -67,7 +66,7 @@ void Shelve(WorkItem* items) {
 }  // namespace
 
 WorkItem* NewWorkItem(WorkQueue* queue, QueueSchedule* schedule) {
-   std::string opId = Service::GetLogContext(kOpId);  // may fail, so first
+   std::string opId = Service::GetOpId();  // may fail, so first
    if (!spare.items && !spare.closed) {
       spareOwner.Touch();
       spare.items = TakeShelved();

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <string>
-
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/counter/published_accumulator_map.h"
 
 namespace Tarvex::System {
@@ -19,7 +18,7 @@ public:
    ~WorkScope();
 
 private:
-   std::string _savedOpId;
+   Service::OpIdScope _opId;
    PerfCounter::PublishedAccumulatorMap::TlsScope _statistics;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/core/process_pool.h"
 #include "tarvex/system/clock.h"
 
@@ -17,8 +18,12 @@ void ExpiryTimer::SweepBy(int64_t due, const Sweep& sweep) {
       _pending.Reset();
    }
    _due = due;
-   pool->ScheduleLongTaskAfter(sweep, std::max<int64_t>(0, due - System::GetMonotonicTime()),
-                               _pending);
+   pool->ScheduleLongTaskAfter(
+         [sweep](System::ScheduledItem* item) {
+            const Service::OpIdScope nobodys;
+            sweep(item);
+         },
+         std::max<int64_t>(0, due - System::GetMonotonicTime()), _pending);
 }
 
 void ExpiryTimer::SweepBegins(System::ScheduledItem* item) {

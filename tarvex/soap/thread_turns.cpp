@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/core/thread_pool.h"
 
 namespace Tarvex::Soap {
@@ -13,7 +14,7 @@ void ThreadTurns::Post(const Work& work) {
    {
       const MutexLock lock(_mutex);
       if (_running >= limit) {
-         _waiting.push_back(work);
+         _waiting.push_back({work, Service::GetOpId()});
          return;
       }
       ++_running;
@@ -27,7 +28,7 @@ void ThreadTurns::Start(const Work& work) {
 }
 
 void ThreadTurns::End() {
-   Work next;
+   Waiting next;
    {
       const MutexLock lock(_mutex);
       if (_waiting.empty()) {
@@ -37,7 +38,8 @@ void ThreadTurns::End() {
       next = std::move(_waiting.front());
       _waiting.pop_front();
    }
-   Start(next);
+   const Service::OpIdScope opId(next.opId);
+   Start(next.work);
 }
 
 ThreadTurns* GetThreadTurns() {

@@ -3,6 +3,7 @@
 #include <deque>
 #include <functional>
 #include <memory>
+#include <string>
 
 #include "tarvex/core/object.h"
 #include "tarvex/platform/mutex.h"
@@ -28,7 +29,11 @@ private:
 
    const std::function<int32_t()> _limit;
    Platform::Mutex _mutex;
-   std::deque<Work> _waiting TARVEX_GUARDED_BY(_mutex);
+   struct Waiting {
+      Work work;
+      std::string opId;
+   };
+   std::deque<Waiting> _waiting TARVEX_GUARDED_BY(_mutex);
    int32_t _running TARVEX_GUARDED_BY(_mutex) = 0;
 };
 

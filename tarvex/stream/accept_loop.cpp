@@ -2,11 +2,13 @@
 
 #include <memory>
 
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/core/thread_pool.h"
 
 namespace Tarvex::System {
 
 void AcceptLoop::AcceptNext(ServerSocket* socket, int64_t retryDelay) {
+   const Service::OpIdScope nobodys;  // clients have nothing to do with who starts the service
    const auto hasFailed = std::make_shared<bool>(false);
    try {
       socket->AsyncAccept(

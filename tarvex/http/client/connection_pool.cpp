@@ -2,7 +2,9 @@
 
 #include "tarvex/config/read_setting.h"
 #include "tarvex/core/app_settings.h"
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/core/process_pool.h"
+#include "tarvex/core/thread_pool.h"
 #include "tarvex/http/client/client_settings_impl.h"
 #include "tarvex/http/client/pending_connection_request.h"
 #include "tarvex/http/client/pooled_connection.h"
@@ -188,6 +190,7 @@ void HttpConnectionPoolImpl::ProcessPendingConnections(ConnectionSpec* spec) {
 }
 
 void HttpConnectionPoolImpl::Serve(PendingConnectionRequest* request, Ref<Cnx> connection) {
+   const Service::OpIdScope opId(request->GetOpId());
    while (connection && !connection->TryAcquire()) {
       connection->Close();
       const Ref<Cnx> useless = std::move(connection);
@@ -334,6 +337,7 @@ void HttpConnectionPoolImpl::ScheduleWatch() {
 }
 
 void HttpConnectionPoolImpl::WatchIdleConnections() {
+   const Service::OpIdScope nobodys;
    _isWatchScheduled = false;
    std::vector<Ref<Cnx>> idle;
    {

@@ -2,6 +2,7 @@
 
 #include <list>
 
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/http/client/connecting.h"
 #include "tarvex/http/client/connection_pool_impl.h"
 #include "tarvex/pool/scheduled_item.h"
@@ -24,6 +25,7 @@ public:
 
    ConnectionSpec* GetSpec() const { return _spec.Get(); }
    PendingLayeredConnect& GetConnect() { return *_connect; }
+   const std::string& GetOpId() const { return _opId; }
 
    void Complete(System::Stream* stream, Exception* error);
    // The same as a work item of the pool, which takes the exception over.
@@ -34,6 +36,7 @@ private:
 
    const Ref<HttpConnectionPoolImpl> _pool;
    const Ref<ConnectionSpec> _spec;
+   const std::string _opId = Service::GetOpId();
    const Ref<PendingLayeredConnect> _connect{new PendingLayeredConnect};
    ConnectionCallback _callback;  // used by whoever takes the request out of the queue
    // Its place in the queue. Guarded by the pool's lock.

@@ -1,5 +1,6 @@
 #include "tarvex/http/client/pooled_connection.h"
 
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/system/clock.h"
 
@@ -65,7 +66,7 @@ void HttpConnectionPoolImpl::Cnx::AsyncRead(char* buffer, int32_t length,
       const Platform::MutexLock lock(_mutex);
       // A second read finds the stream busy and is refused there.
       if (_idleReadPending && !_waitingRead.callback) {
-         _waitingRead = {buffer, length, callback};
+         _waitingRead = {buffer, length, callback, Service::GetOpId()};
          return;
       }
    }
@@ -155,6 +156,7 @@ void HttpConnectionPoolImpl::Cnx::OnIdleRead(Exception* error) {
    const bool wasIdle = _state.compare_exchange_strong(expected, State::kClosed);
    WaitingRead waiting;
    EndIdleRead(waiting);
+   const Service::OpIdScope opId(waiting.opId);
    if (wasIdle) {
       _stream->Close();
       Ref<Object> pool;

@@ -71,6 +71,7 @@ private:
       char* buffer = nullptr;
       int32_t length = 0;
       System::ReadCallback callback;
+      std::string opId;
    };
 
    void StartRead(char* buffer, int32_t length, const System::ReadCallback& callback);

@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <latch>
 #include <vector>
 
 #include "tarvex/app/init_app.h"
+#include "tarvex/core/logger.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/crash/exit.h"
 #include "tarvex/http/client/client_settings.h"
@@ -348,6 +350,27 @@ TEST(UserAgent, ServesRequestsInTheirOrderOverFewConnections) {
    answered.wait();
    EXPECT_EQ(seen, sent);
    EXPECT_EQ(server.GetAccepted(), 1);
+}
+
+TEST(UserAgent, ARequestThatHasWaitedKeepsItsOperation) {
+   ScriptedServer server(Echo);
+   const Ref<UserAgent> agent = MakeAgent(MakeSpec(server), 1);
+   Ref<ClientResponse> first;
+   agent->SendRequest(MakeRequest().Get(), first);
+   const Ref<ClientRequest> request = MakeRequest();
+   Ref<PendingRequestItem> item;
+   std::promise<std::string> opId;
+   Service::SetLogContext("opId", "second");
+   agent->AsyncSendRequest(
+         request.Get(),
+         [&](Exception*, ClientResponse*, PendingRequestItem*) {
+            opId.set_value(Service::GetLogContext("opId"));
+         },
+         item);
+   Service::SetLogContext("opId", "first");
+   ReadBody(first.Get());
+   Service::SetLogContext("opId", "");
+   EXPECT_EQ(opId.get_future().get(), "second");
 }
 
 TEST(UserAgent, CallsBackOnceWhateverEndsTheRequest) {

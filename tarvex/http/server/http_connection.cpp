@@ -1,5 +1,6 @@
 #include "tarvex/http/server/http_connection.h"
 
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/core/utf.h"
 #include "tarvex/http/message/exceptions.h"
@@ -74,6 +75,7 @@ void HttpConnection::Start() {
 
 void HttpConnection::WaitForRequest() {
    const Ref<HttpConnection> self(this);
+   const Service::OpIdScope nobodys;  // the next request has nothing to do with the last one
    if (!_input.IsEmpty()) {
       // The client did not wait for the answer. A work item of its own, so that it takes its turn.
       System::GetThreadPoolOrApps()->GetIoQueue()->Post([self] { self->BeginHead(); });

@@ -390,6 +390,23 @@ TEST_F(HttpSvcTest, TheLastAnswersOfAStoppedServiceEndTheirConnections) {
              Exchange("GET /stop HTTP/1.1\r\n\r\n"));
 }
 
+TEST_F(HttpSvcTest, EachRequestBeginsWithoutAnOperation) {
+   On("/", [](Request*, Response* response) {
+      Write(response, "<" + Service::GetLogContext("opId") + ">");
+      const std::string outer = Service::SetLogContext("opId", "of a request");
+      response->Complete();
+      Service::SetLogContext("opId", outer);
+   });
+   Service::SetLogContext("opId", "of the start");
+   Start();
+   Service::SetLogContext("opId", "");
+   Client client(_port);
+   for (int i = 0; i < 3; ++i) {
+      client.Send("GET / HTTP/1.1\r\n\r\n");
+      EXPECT_TRUE(client.ReadUntil(">").ends_with("\r\n\r\n<>"));
+   }
+}
+
 TEST_F(HttpSvcTest, StartsOnceWithASocketAndAHandler) {
    CreateHttpSvc(nullptr, nullptr, {}, _service);
    EXPECT_THROW(_service->Start(), Exception);
