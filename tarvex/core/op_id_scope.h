@@ -11,9 +11,9 @@ inline std::string GetOpId() {
    return GetLogContext(kOpId);
 }
 
-// Sets the "opId" of the calling thread. Work takes the id of the thread that makes it, which may be
-// at the end of somebody else's: so what has waited keeps its own id and gets it back here, and what
-// belongs to nobody is made without one.
+// Sets the "opId" of the calling thread. Work takes the id of the thread that makes it, which may
+// be at the end of somebody else's: so what has waited keeps its own id and gets it back here, and
+// what belongs to nobody is made without one.
 class OpIdScope {
 public:
    explicit OpIdScope(const std::string& id = {}) : _saved(GetOpId()) { Set(_saved, id); }
