@@ -76,6 +76,27 @@ FileDescriptor AcceptConnection(int listener, void* address, uint32_t& length, E
    }
 }
 
+FileDescriptor CreateTcpSocket(int family, Errno& error) {
+   FileDescriptor created(socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, IPPROTO_TCP));
+   error = created ? Errno{} : Errno::Last();
+   return created;
+}
+
+Errno BindSocket(int socket, const void* address, uint32_t length) {
+   return bind(socket, static_cast<const sockaddr*>(address), length) == 0 ? Errno{}
+                                                                           : Errno::Last();
+}
+
+Errno ConnectSocket(int socket, const void* address, uint32_t length) {
+   const auto* const peer = static_cast<const sockaddr*>(address);
+   // Whoever listens on this machine has answered by the second call.
+   if (connect(socket, peer, length) == 0 ||
+       (errno == EINPROGRESS && connect(socket, peer, length) == 0)) {
+      return {};
+   }
+   return Errno::Last();
+}
+
 size_t SendFile(int socket, int file, size_t length, Errno& error) {
    // Without this, a client that has gone would end the process.
    [[maybe_unused]] static const bool isSecured = (SecureStandardStreams(), true);

@@ -13,6 +13,12 @@ namespace Tarvex::Platform {
 // `address` gets the peer's, `length` says how much there is room for and how much it takes. Sets
 // errno's number in `error`: EAGAIN when nobody has called.
 FileDescriptor AcceptConnection(int listener, void* address, uint32_t& length, Errno& error);
+// A TCP socket for connecting, close-on-exec and non-blocking. The family is the system's number.
+// The three functions set errno's number in `error`, or give it back.
+FileDescriptor CreateTcpSocket(int family, Errno& error);
+Errno BindSocket(int socket, const void* address, uint32_t length);
+// Connects, and never waits: EALREADY while it goes on, and the next call tells how it has gone.
+Errno ConnectSocket(int socket, const void* address, uint32_t length);
 bool SetCloseOnExec(int descriptor);
 // Sends a file from its position on, as much as goes without waiting, and moves the position. 0 at
 // the end of the file, and with errno's number in `error`: EAGAIN when there is no room.

@@ -100,6 +100,7 @@ protected:
    // directions do not disturb each other.
    mutable Platform::SharedLock _lock;
    NativeStream _stream TARVEX_GUARDED_BY(_lock);
+   std::atomic<int32_t> _handle{-1};
    error_code _shutdownError TARVEX_GUARDED_BY(_lock);  // of a socket's close
    const ErrorTranslation _translate;
 
@@ -110,7 +111,6 @@ private:
    bool WaitFor(WaitType type, error_code& error);
    bool WaitForInput(error_code& error);
 
-   std::atomic<int32_t> _handle{-1};
    bool _isWatched TARVEX_GUARDED_BY(_lock) = false;           // by a thread that waits for input
    Platform::FileDescriptor _closed TARVEX_GUARDED_BY(_lock);  // while it was watched
    uint32_t _cancellations TARVEX_GUARDED_BY(_lock) = 0;

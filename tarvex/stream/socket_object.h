@@ -11,7 +11,8 @@ public:
    virtual void Open() = 0;
    virtual void SetReceiveBufferSize(int32_t size) = 0;
    virtual void SetSendBufferSize(int32_t size) = 0;
-   // Ends with kErrorSocketTimedOut when nobody answers.
+   // Ends with kErrorSocketTimedOut when nobody answers. The completion may be called within the
+   // call.
    virtual void AsyncConnect(WaitCompletion completion) = 0;
 };
 

@@ -1,6 +1,7 @@
 #include "tarvex/stream/tcp_socket.h"
 
 #include <boost/asio/ip/v6_only.hpp>
+#include <cerrno>
 #include <limits>
 
 #include "tarvex/platform/socket.h"
@@ -24,6 +25,10 @@ void SetOption(Socket& socket, const Option& option) {
    ThrowSocketError(error, "set_option");
 }
 
+error_code ToErrorCode(Platform::Errno failure) {
+   return {failure.value, boost::system::system_category()};
+}
+
 template <typename Socket>
 void OpenSocket(Socket& socket, const tcp& protocol) {
    error_code error;
@@ -42,72 +47,123 @@ TCPSocketObjectAsio::TCPSocketObjectAsio(boost::asio::io_context& service,
                                          const Endpoint& listening)
       : TCPSocketObjectAsio(service, listening, {}) {}
 
+template <typename Option>
+void TCPSocketObjectAsio::SetSocketOption(const Option& option) {
+   const tcp protocol = _remote.protocol();
+   if (!Platform::SetSocketOption(_handle, option.level(protocol), option.name(protocol),
+                                  reinterpret_cast<const char*>(option.data(protocol)),
+                                  static_cast<int32_t>(option.size(protocol)))) {
+      throw boost::system::system_error(MakeServiceError(Platform::GetLastError()), "set_option");
+   }
+}
+
 void TCPSocketObjectAsio::Open() {
    LogTo(ioLog, Logger::kVerbose, "set_option; %1, 'no_delay'", static_cast<const Object*>(this));
    const ExclusiveHolder lock(_lock);
-   OpenSocket(_stream, _remote.protocol());
-   Opened();
+   Platform::Errno failure;
+   _unconnected = Platform::CreateTcpSocket(_remote.protocol().family(), failure);
+   ThrowSocketError(ToErrorCode(failure), "open");
+   _handle = _unconnected.Get();
    if (_local != Endpoint()) {
-      error_code error;
-      _stream.bind(_local, error);
-      ThrowSocketError(error, "bind");
+      failure = Platform::BindSocket(_handle, _local.data(), static_cast<uint32_t>(_local.size()));
+      ThrowSocketError(ToErrorCode(failure), "bind");
    }
-   SetOption(_stream, tcp::no_delay(true));
+   SetSocketOption(tcp::no_delay(true));
 }
 
 void TCPSocketObjectAsio::SetReceiveBufferSize(int32_t size) {
    const ExclusiveHolder lock(_lock);
-   SetOption(_stream, boost::asio::socket_base::receive_buffer_size(size));
+   SetSocketOption(boost::asio::socket_base::receive_buffer_size(size));
 }
 
 void TCPSocketObjectAsio::SetSendBufferSize(int32_t size) {
    const ExclusiveHolder lock(_lock);
-   SetOption(_stream, boost::asio::socket_base::send_buffer_size(size));
+   SetSocketOption(boost::asio::socket_base::send_buffer_size(size));
 }
 
-// Whoever takes `pending` first, the connect or its time limit, decides how the attempt ends.
+// A connect that takes time. Whoever takes the completion first, the connect or its time limit,
+// decides how it ends.
 struct TCPSocketObjectAsio::Attempt {
-   explicit Attempt(const IoExecutor& executor) : timer(executor, kConnectLimit) {}
+   Attempt(const IoExecutor& executor, WaitCompletion completion)
+         : timer(executor, kConnectLimit), completion(std::move(completion)) {}
 
    std::atomic<bool> pending{true};
    IoTimer timer;
+   WaitCompletion completion;
 };
 
 void TCPSocketObjectAsio::AsyncConnect(WaitCompletion completion) {
-   const ExclusiveHolder lock(_lock);
-   const auto attempt = std::make_shared<Attempt>(_stream.get_executor());
-   attempt->timer.async_wait(
-         [self = Ref<TCPSocketObjectAsio>(this), attempt](const error_code& cancelled) {
-            if (!cancelled && attempt->pending.exchange(false)) {
-               self->Close();
-            }
-         });
-   _stream.async_connect(_remote, [self = Ref<TCPSocketObjectAsio>(this), attempt,
-                                   completion = std::move(completion)](error_code error) mutable {
-      const bool inTime = attempt->pending.exchange(false);
-      attempt->timer.cancel();
-      if (!error) {
-         self->ForgetConnect(error);
+   error_code error;
+   {
+      const ExclusiveHolder lock(_lock);
+      const Platform::Errno failure =
+            Platform::ConnectSocket(_handle, _remote.data(), static_cast<uint32_t>(_remote.size()));
+      const bool isPending = failure.value == EALREADY;
+      if (!failure || isPending) {
+         GiveToService(std::move(_unconnected), error);
+      } else {
+         error = ToErrorCode(failure);
       }
-      completion(inTime ? TranslateSocketError(error)
-                        : MakeServiceError(Platform::kErrorSocketTimedOut));
-   });
+      if (isPending && !error) {
+         const auto attempt =
+               std::make_shared<Attempt>(_stream.get_executor(), std::move(completion));
+         attempt->timer.async_wait(
+               [self = Ref<TCPSocketObjectAsio>(this), attempt](const error_code& cancelled) {
+                  if (!cancelled && attempt->pending.exchange(false)) {
+                     self->Close();
+                  }
+               });
+         AwaitConnect(attempt);
+         return;
+      }
+   }
+   completion(TranslateSocketError(error));
 }
 
-// The service has waited until it could write, and would go on to report that with every wait for
-// input: a thread woken for nothing each time. So it gets the socket as a new one.
-void TCPSocketObjectAsio::ForgetConnect(error_code& error) {
-   const ExclusiveHolder lock(_lock);
-   if (!_stream.is_open()) {
-      return;  // closed meanwhile, which the caller knows
+void TCPSocketObjectAsio::AwaitConnect(const std::shared_ptr<Attempt>& attempt) {
+   _stream.async_wait(TcpNativeSocket::wait_write,
+                      [self = Ref<TCPSocketObjectAsio>(this), attempt](const error_code& error) {
+                         self->ConnectEnded(attempt, error);
+                      });
+}
+
+void TCPSocketObjectAsio::ConnectEnded(const std::shared_ptr<Attempt>& attempt, error_code error) {
+   {
+      const ExclusiveHolder lock(_lock);
+      if (!error && !_stream.is_open()) {
+         error = boost::asio::error::operation_aborted;
+      }
+      if (!error) {
+         const Platform::Errno failure = Platform::ConnectSocket(
+               _handle, _remote.data(), static_cast<uint32_t>(_remote.size()));
+         if (failure.value == EALREADY) {
+            AwaitConnect(attempt);
+            return;
+         }
+         error = ToErrorCode(failure);
+      }
+      if (!error) {
+         // The service has waited until it could write, and would go on to report that with every
+         // wait for input: a thread woken for nothing each time. So it gets the socket as a new
+         // one.
+         GiveToService(Platform::FileDescriptor(_stream.release(error)), error);
+      }
    }
-   Platform::FileDescriptor descriptor(_stream.release(error));
+   const bool inTime = attempt->pending.exchange(false);
+   attempt->timer.cancel();
+   attempt->completion(inTime ? TranslateSocketError(error)
+                              : MakeServiceError(Platform::kErrorSocketTimedOut));
+}
+
+void TCPSocketObjectAsio::GiveToService(Platform::FileDescriptor descriptor, error_code& error) {
    _stream.assign(_remote.protocol(), descriptor.Get(), error);
-   if (!error) {
+   if (error) {
+      _handle = -1;
+   } else {
       descriptor.Release();
+      _isLocalFinal = false;
+      Opened();
    }
-   _isLocalFinal = false;
-   Opened();
 }
 
 void TCPSocketObjectAsio::Assign(int32_t descriptor, const Endpoint& remote, error_code& error) {
@@ -137,6 +193,14 @@ void TCPSocketObjectAsio::Close() {
       return;
    }
    LogTo(ioLog, Logger::kVerbose, "shutdown; %1", static_cast<const Object*>(this));
+   {
+      const ExclusiveHolder lock(_lock);
+      if (_unconnected) {
+         _handle = -1;
+         _unconnected = {};
+         return;
+      }
+   }
    StreamIoObjectImpl::Close();
    error_code error;
    {
@@ -160,7 +224,7 @@ size_t TCPSocketObjectAsio::TrySendFile(int32_t file, size_t length, error_code&
    const SharedHolder lock(_lock);
    Platform::Errno failure;
    const size_t sent = Platform::SendFile(_stream.native_handle(), file, length, failure);
-   error.assign(failure.value, boost::system::system_category());
+   error = ToErrorCode(failure);
    TranslateTry(error);
    return sent;
 }

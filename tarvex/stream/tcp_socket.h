@@ -37,10 +37,16 @@ public:
 private:
    struct Attempt;
 
-   void ForgetConnect(error_code& error);
+   template <typename Option>
+   void SetSocketOption(const Option& option) TARVEX_REQUIRES(_lock);
+   void AwaitConnect(const std::shared_ptr<Attempt>& attempt) TARVEX_REQUIRES(_lock);
+   void ConnectEnded(const std::shared_ptr<Attempt>& attempt, error_code error);
+   void GiveToService(Platform::FileDescriptor descriptor, error_code& error)
+         TARVEX_REQUIRES(_lock);
    void PrepareClose() override TARVEX_REQUIRES(_lock) { GetLocalEndpoint(); }
    const Endpoint& GetLocalEndpoint() TARVEX_REQUIRES(_lock);
 
+   Platform::FileDescriptor _unconnected TARVEX_GUARDED_BY(_lock);  // not the service's yet
    Endpoint _local TARVEX_GUARDED_BY(_lock);
    bool _isLocalFinal TARVEX_GUARDED_BY(_lock) = false;  // the system need not be asked again
    Endpoint _remote TARVEX_GUARDED_BY(_lock);

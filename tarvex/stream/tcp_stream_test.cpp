@@ -335,6 +335,33 @@ TEST_F(TcpStreamTest, ConnectsOnceAndSaysWhyItFails) {
                }).starts_with("Internal error caused (probably) by a firewall"));
 }
 
+// As over a network: the other side does not answer at once.
+TEST_F(TcpStreamTest, WaitsForAnAnswerUntilItIsClosed) {
+   const int listener = socket(AF_INET, SOCK_STREAM, 0);
+   _port = FindFreePort();
+   const sockaddr_in address{AF_INET, htons(_port), {htonl(INADDR_LOOPBACK)}, {}};
+   ASSERT_EQ(bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+   ASSERT_EQ(listen(listener, 0), 0);
+   Ref<TCPClientSocket> first, patient;
+   GetSystemFactorySafe()->CreateTCPClientSocket(first);
+   GetSystemFactorySafe()->CreateTCPClientSocket(patient);
+   first->Connect("127.0.0.1", _port);  // now nobody else can, until it is accepted
+   auto closed = AsyncConnect("127.0.0.1", _port);
+   std::swap(_client, patient);
+   auto connected = AsyncConnect("127.0.0.1", _port);
+   EXPECT_EQ(closed.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+   patient->Close();
+   EXPECT_EQ(closed.get(), kCanceled);
+   close(accept(listener, nullptr, nullptr));
+   EXPECT_EQ(connected.get(), "");
+   EXPECT_FALSE(HasInput(_client.Get()));
+   const int accepted = accept(listener, nullptr, nullptr);
+   EXPECT_EQ(write(accepted, "x", 1), 1);
+   EXPECT_EQ(_client->Read(_buffer, sizeof _buffer), 1);
+   close(accepted);
+   close(listener);
+}
+
 TEST_F(TcpStreamTest, TriesTheAddressesInTurnUntilItIsClosed) {
    // Knows the ports of this host at which the name can be reached.
    struct Resolver : ObjectImpl, SocketAddressResolver {
