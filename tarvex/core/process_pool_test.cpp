@@ -1,11 +1,13 @@
 #include "tarvex/core/process_pool.h"
 
+#include <csignal>
 #include <future>
 #include <thread>
 
 #include "tarvex/app/init_app.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/crash/exit.h"
+#include "tarvex/process/sys_command.h"
 #include "tarvex/session/session_mixin.h"
 #include "tarvex/stream/timeout_ticker.h"
 #include "tarvex/testing/child_process.h"
@@ -33,8 +35,8 @@ void Do(ThreadPool* pool, const std::function<void()>& function) {
 
 using ProcessPoolTest = ChildProcessTest;
 
-// Whoever comes first sets the timer for all.
-TEST_F(ProcessPoolTest, TimersForEverybodyOutliveTheHostsOtherPools) {
+// Timers that whoever comes first sets for all, and a child process that somebody has to collect.
+TEST_F(ProcessPoolTest, WhatIsForEverybodyOutlivesTheHostsOtherPools) {
    EXPECT_EQ(Run([] {
                 // On a thread that is in no pool of other tests.
                 std::thread([] {
@@ -42,6 +44,7 @@ TEST_F(ProcessPoolTest, TimersForEverybodyOutliveTheHostsOtherPools) {
                    TimeoutTicker ticker(std::chrono::milliseconds(10));
                    std::vector<Ref<Session>> sessions;
                    std::vector<Ref<TCPClientSocket>> clients(2);
+                   int child = 0;
                    const auto useTimers = [&](const std::string& id) {
                       sessions.emplace_back(new IdleSession(id))->UpdateLastActive();
                       Ref<TCPClientSocket>& client = clients[sessions.size() - 1];
@@ -49,7 +52,14 @@ TEST_F(ProcessPoolTest, TimersForEverybodyOutliveTheHostsOtherPools) {
                       ticker.Register(dynamic_cast<StreamBase*>(client.Get()));
                    };
                    ThreadPool* const other = CreatePool(4);
-                   Do(other, [&] { useTimers("first"); });
+                   Do(other, [&] {
+                      useTimers("first");
+                      Ref<SysCommand> command;
+                      GetSystemFactorySafe()->CreateSysCommand(
+                            {"/bin/sh", {"-c", "echo $$; exec sleep 0.1"}, {}, ""}, command);
+                      ASSERT_TRUE(command->Invoke(false));
+                      child = std::stoi(command->ReadLine(1));
+                   });
                    other->StopAndWait(10'000'000);
 
                    ThreadPool* const pool = Service::GetApp()->GetThreadPool();
@@ -66,6 +76,7 @@ TEST_F(ProcessPoolTest, TimersForEverybodyOutliveTheHostsOtherPools) {
                    EXPECT_THROW(clients[1]->Read(&byte, 1), TimeoutException);
                    EXPECT_TRUE(WaitUntil([&] { return sessions[0]->IsClosed(); }));
                    EXPECT_TRUE(WaitUntil([&] { return sessions[1]->IsClosed(); }));
+                   EXPECT_TRUE(WaitUntil([&] { return kill(child, 0) != 0; }));
                    QuickExit(HasFailure());
                 }).join();
              }),

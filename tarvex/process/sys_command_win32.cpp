@@ -4,6 +4,7 @@
 #include <limits>
 #include <optional>
 
+#include "tarvex/core/process_pool.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/platform/error.h"
@@ -404,7 +405,9 @@ void SysCommandWin32::Cleanup() {
       }
    }
    if (_child) {
-      LeaveToPool(ThreadPoolFair::GetOf(pipes.queue.Get()), std::exchange(_child, nullptr));
+      ThreadPool* const pool = GetProcessPool();
+      LeaveToPool(pool ? pool : ThreadPoolFair::GetOf(pipes.queue.Get()),
+                  std::exchange(_child, nullptr));
    }
 }
 
