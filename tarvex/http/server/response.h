@@ -46,6 +46,7 @@ public:
    void Flush() override = 0;
    virtual bool IsResponseComplete() = 0;
    virtual bool IsHeaderSent() = 0;
+   // Behind 204 and 304 no body is sent, whatever is written.
    virtual void SetStatus(const ResponseCode::Info& status) = 0;
    // Takes a lease on the session for as long as it is attached.
    virtual void SetSession(Session* session) = 0;
