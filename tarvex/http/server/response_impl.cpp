@@ -267,11 +267,14 @@ void ResponseImpl::Write(const char* data, int32_t length) {
 }
 
 void ResponseImpl::WriteBlock() {
-   std::string_view block = GetNextBlock();
-   while (!block.empty()) {
-      const size_t length = std::min(block.size(), kMostWritten);
-      _stream->Write(block.data(), static_cast<int32_t>(length));
-      block.remove_prefix(length);
+   std::string_view rest = GetNextBlock();
+   while (!rest.empty()) {
+      const size_t length = std::min(rest.size(), kMostWritten);
+      _stream->Write(rest.data(), static_cast<int32_t>(length));
+      rest.remove_prefix(length);
+      if (rest.empty()) {
+         rest = _framing.Next();  // a long block comes behind its head
+      }
    }
 }
 

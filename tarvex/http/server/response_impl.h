@@ -76,8 +76,8 @@ private:
    // With the head in front of the first.
    std::string_view GetNextBlock();
    void WriteBlock();
-   using WriteFunction = int32_t (*)(System::Stream*, const char*, int32_t);
 
+   using WriteFunction = int32_t (*)(System::Stream*, const char*, int32_t);
    // Writes without waiting. True when all is gone; else the rest follows, and then ContinueWrite
    // or a failure.
    bool Send(std::string_view data, WriteFunction write = System::TryWrite);
