@@ -185,13 +185,17 @@ TEST_F(ChildProcessTest, WhatAResponseCallbackThrowsEndsTheProcess) {
                                            [] { throw std::runtime_error("fault"); }};
    for (const auto& fail : faults) {
       EXPECT_EQ(Run([&] {
-                   Ref<PendingRequestItem> item;
-                   MakeAgent(MakeSpec(*new ScriptedServer(Echo)))
-                         ->AsyncSendRequest(
-                               MakeRequest().Get(),
-                               [&](Exception*, ClientResponse*, PendingRequestItem*) { fail(); },
-                               item);
-                   std::this_thread::sleep_for(std::chrono::minutes(1));
+                   // On a thread that is in no pool of other tests.
+                   std::thread([&] {
+                      CreatePool(4)->EnlistThread();
+                      Ref<PendingRequestItem> item;
+                      MakeAgent(MakeSpec(*new ScriptedServer(Echo)))
+                            ->AsyncSendRequest(
+                                  MakeRequest().Get(),
+                                  [&](Exception*, ClientResponse*, PendingRequestItem*) { fail(); },
+                                  item);
+                      std::this_thread::sleep_for(std::chrono::minutes(1));
+                   }).join();
                 }),
                 255)
             << Output();
