@@ -152,8 +152,11 @@ void HttpConnectionPoolImpl::Cnx::FinishRead(const WaitingRead& read) {
 }
 
 void HttpConnectionPoolImpl::Cnx::OnIdleRead(Exception* error) {
+   // The wait may have ended for what the last user has read since.
+   const bool isFalseAlarm =
+         !error && System::IsOwnStream(_stream.Get()) && !System::HasInput(_stream.Get());
    State expected = State::kIdle;
-   const bool wasIdle = _state.compare_exchange_strong(expected, State::kClosed);
+   const bool wasIdle = !isFalseAlarm && _state.compare_exchange_strong(expected, State::kClosed);
    WaitingRead waiting;
    EndIdleRead(waiting);
    const Service::OpIdScope opId(waiting.opId);
@@ -167,6 +170,8 @@ void HttpConnectionPoolImpl::Cnx::OnIdleRead(Exception* error) {
       waiting.callback(this, error, 0);
    } else if (waiting.callback) {
       FinishRead(waiting);
+   } else if (isFalseAlarm) {
+      Watch();
    }
 }
 
