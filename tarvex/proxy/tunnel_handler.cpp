@@ -270,6 +270,8 @@ void TunnelHandlerImpl::LookForClient(uint64_t write) {
          return;
       }
       if (write != _writes || !System::HasPeerEnded(_clientStream.Get())) {
+         // The end of one that has sent too much can't arrive, and its system forgets it in time.
+         System::ProbePeer(_clientStream.Get(), _patience);
          WatchClient();
          return;
       }

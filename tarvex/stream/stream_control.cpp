@@ -79,6 +79,17 @@ bool HasPeerEnded(Stream* stream) {
    return hasEnded;
 }
 
+void ProbePeer(Stream* stream, int64_t interval) {
+   if (const Ref<StreamIoObject> object = GetIoObject(stream)) {
+      object->UseNativeHandle([&](int32_t socket) {
+         const std::chrono::microseconds time(interval);
+         if (Platform::SetKeepAliveTimes(socket, time, time)) {  // not of a pipe
+            Platform::SetKeepAlive(socket, true);
+         }
+      });
+   }
+}
+
 void ResetOnClose(Stream* stream) {
    if (const Ref<StreamIoObject> object = GetIoObject(stream)) {
       object->UseNativeHandle([](int32_t socket) { Platform::ResetOnClose(socket); });

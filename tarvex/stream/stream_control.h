@@ -26,6 +26,9 @@ int32_t TrySendFile(Stream* stream, int32_t file, int32_t length);
 bool EndSending(Stream* stream);
 // Whether the peer has gone, or sends no more, be it behind input that nobody has read.
 bool HasPeerEnded(Stream* stream);
+// Has the system ask a TCP peer that is silent for so long, in microseconds, whether it is still
+// there. The connection of one that is not ends.
+void ProbePeer(Stream* stream, int64_t interval);
 // For a connection on which all has been said: its close frees the port at once. The peer reads to
 // the end as ever, but can't write any more.
 void ResetOnClose(Stream* stream);
