@@ -189,7 +189,8 @@ void HttpConnectionPoolImpl::ProcessPendingConnections(ConnectionSpec* spec) {
    }
 }
 
-void HttpConnectionPoolImpl::Serve(PendingConnectionRequest* request, Ref<Cnx> connection) {
+bool HttpConnectionPoolImpl::Serve(PendingConnectionRequest* request, Ref<Cnx> connection,
+                                   bool wasIdle) {
    const Service::OpIdScope opId(request->GetOpId());
    while (connection && !connection->TryAcquire()) {
       connection->Close();
@@ -199,17 +200,19 @@ void HttpConnectionPoolImpl::Serve(PendingConnectionRequest* request, Ref<Cnx> c
       useless->SetPool(nullptr);
       ServerEntry& server = _servers.at(request->GetSpec());
       connection = GetIdleConnection(server);
+      wasIdle = true;
       if (connection) {
          --server.count;
       }
    }
    if (connection) {
-      ++_hits;
+      _hits += wasIdle ? 1 : 0;
       request->PostComplete(connection.Get(), nullptr);
    } else {
       ++_misses;
       StartConnection(request);
    }
+   return !wasIdle;
 }
 
 void HttpConnectionPoolImpl::StartConnection(PendingConnectionRequest* request) {
@@ -285,10 +288,7 @@ void HttpConnectionPoolImpl::ReturnConnection(Stream* connection) {
    if (request) {
       LogTo(_log.Get(), Logger::kVerbose,
             "[ReturnConnection] Reusing stream %1 for pending conn to %2", returned, spec);
-      if (returned->TryAcquire()) {
-         request->PostComplete(returned.Get(), nullptr);
-      } else {
-         Serve(request.Get(), returned);
+      if (!Serve(request.Get(), returned, false)) {
          ProcessPendingConnections(spec);  // a place may be free
       }
       return;

@@ -79,8 +79,9 @@ private:
    // Serves waiting requests as long as there are connections or places for them.
    void ProcessPendingConnections(ConnectionSpec* spec);
    // Gives the request this connection, or another idle one, or has one made in its place. Null
-   // stands for a place that has been taken.
-   void Serve(PendingConnectionRequest* request, Ref<Cnx> connection);
+   // stands for a place that has been taken. Whether the request has got a connection that was not
+   // idle before.
+   bool Serve(PendingConnectionRequest* request, Ref<Cnx> connection, bool wasIdle = true);
    void StartConnection(PendingConnectionRequest* request);
    void OnConnectComplete(PendingConnectionRequest* request, Cnx* connection,
                           System::Stream* stream, Exception* error);

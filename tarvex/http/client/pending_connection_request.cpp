@@ -25,7 +25,6 @@ void HttpConnectionPoolImpl::PendingConnectionRequest::Complete(Stream* stream, 
 
 void HttpConnectionPoolImpl::PendingConnectionRequest::PostComplete(Stream* stream,
                                                                     Exception* error) {
-   const Service::OpIdScope opId(_opId);
    System::GetProcessPool()->PostCompletion(
          error, 0,
          [self = Ref<PendingConnectionRequest>(this), kept = Ref<Stream>(stream)](
