@@ -27,7 +27,8 @@ struct ThreadLimits {
    bool operator==(const ThreadLimits&) const = default;
 };
 
-// Runs all asynchronous work of the process. The getters that answer a pointer add no reference.
+// Runs all asynchronous work of the process. The getters that answer a pointer add no reference. An
+// empty callback throws InvalidArgumentException.
 class TARVEX_API ThreadPool : public virtual Object, public virtual PerfCounter::LwStatsProvider {
 public:
    virtual WorkQueue* GetLongTaskQueue() = 0;
@@ -74,7 +75,8 @@ public:
    // Does not wait for the threads, and work that has not started does not run.
    virtual void Stop() = 0;
    virtual bool IsStopped() = 0;
-   // Stops and waits for the workers, at most `timeout` microseconds. True when all have ended.
+   // Stops and waits for the workers, at most `timeout` microseconds, or without a limit when it is
+   // negative. True when all have ended.
    virtual bool StopAndWait(int64_t timeout) = 0;
    virtual void CreateThread(const Functor<void>& body, const std::string& name,
                              Ref<Thread>& out) = 0;

@@ -33,6 +33,7 @@ public:
    virtual std::string GetName() = 0;
    // Takes the item over and clears the caller's pointer.
    virtual void PostItem(WorkItem*& item) = 0;
+   // An empty callback throws InvalidArgumentException, here and below.
    virtual void Post(const Functor<void>& callback) = 0;
    // Runs the callback here once the delay (microseconds, not negative) has passed.
    virtual void ScheduleAfter(const Functor<void, ScheduledItem*>& callback, int64_t delay,

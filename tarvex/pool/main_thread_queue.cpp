@@ -1,5 +1,6 @@
 #include "tarvex/pool/main_thread_queue.h"
 
+#include "tarvex/core/check_callback.h"
 #include "tarvex/lib/report/panic.h"
 
 namespace Tarvex::System {
@@ -29,6 +30,7 @@ void MainThreadQueue::Stop() {
 }
 
 void MainThreadQueue::Post(const Functor<void>& callback) {
+   CheckCallback(callback);
    Functor<void> copy = callback;  // copies what the callback holds, so not under the lock
    const Synchronized lock(this);
    _callbacks.push_back(std::move(copy));

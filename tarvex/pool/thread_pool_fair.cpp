@@ -7,13 +7,14 @@
 #include <thread>
 
 #include "tarvex/core/app.h"
+#include "tarvex/core/check_callback.h"
 #include "tarvex/core/type_name.h"
+#include "tarvex/platform/deadline.h"
 #include "tarvex/pool/pool_thread.h"
 #include "tarvex/pool/thread_limits.h"
 #include "tarvex/pool/work_item.h"
 #include "tarvex/pool/work_queue_impl.h"
 #include "tarvex/pool/work_scope.h"
-#include "tarvex/system/clock.h"
 
 namespace Tarvex::System {
 
@@ -305,9 +306,9 @@ bool ThreadPoolFair::StopAndWait(int64_t timeout) {
    Stop();
    // A thread that stops its own pool cannot wait for itself.
    const int32_t own = loopOwner == this ? 1 : 0;
-   const int64_t start = GetMonotonicTime();
+   const Platform::Deadline deadline{std::chrono::microseconds(timeout)};
    while (_runningLoops > own) {
-      if (GetMonotonicTime() - start >= timeout) {
+      if (deadline.IsOver()) {
          return false;
       }
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -317,6 +318,7 @@ bool ThreadPoolFair::StopAndWait(int64_t timeout) {
 
 void ThreadPoolFair::CreateThread(const Functor<void>& body, const std::string& name,
                                   Ref<Thread>& out) {
+   CheckCallback(body);
    _threadControl->CreateThread(
          [pool = Ref<ThreadPoolFair>(this), body, name] {
             pool->EnlistThread();

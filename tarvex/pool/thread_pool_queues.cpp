@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "tarvex/core/check_callback.h"
 #include "tarvex/pool/pool_thread.h"
 #include "tarvex/pool/scheduled_item.h"
 #include "tarvex/pool/thread_pool_fair.h"
@@ -108,9 +109,9 @@ void ThreadPoolFair::PostLongTask(const Functor<void>& callback) {
 
 void ThreadPoolFair::PostCompletion(Exception* exception, int32_t count,
                                     const Functor<void, Exception*, int32_t>& callback) {
-   _ioQueue->Post([error = std::shared_ptr<Exception>(exception), count, callback] {
-      callback(error.get(), count);
-   });
+   const std::shared_ptr<Exception> error(exception);
+   CheckCallback(callback);
+   _ioQueue->Post([error, count, callback] { callback(error.get(), count); });
 }
 
 void ThreadPoolFair::ScheduleLongTaskAfter(const Functor<void, ScheduledItem*>& callback,
@@ -125,6 +126,7 @@ void ThreadPoolFair::ScheduleIoAfter(const Functor<void, ScheduledItem*>& callba
 
 void ThreadPoolFair::Watch(const Functor<void>& callback, uint32_t handle, int32_t kind,
                            WorkQueue* queue, Ref<ScheduledItem>& out) {
+   CheckCallback(callback);
    WorkItem* work = nullptr;
    queue->CreateItem(work);
    work->callback = callback;
@@ -177,11 +179,13 @@ void ThreadPoolFair::WaitOnHandleKind2(const Functor<void>& callback, uint32_t h
 
 void ThreadPoolFair::WaitOnHandleKind1Completion(const Functor<void, Exception*, int32_t>& callback,
                                                  uint32_t handle, Ref<ScheduledItem>& out) {
+   CheckCallback(callback);
    Watch([callback] { callback(nullptr, 0); }, handle, 1, _ioQueue.Get(), out);
 }
 
 void ThreadPoolFair::WaitOnHandleKind2Completion(const Functor<void, Exception*, int32_t>& callback,
                                                  uint32_t handle, Ref<ScheduledItem>& out) {
+   CheckCallback(callback);
    Watch([callback] { callback(nullptr, 0); }, handle, 2, _ioQueue.Get(), out);
 }
 

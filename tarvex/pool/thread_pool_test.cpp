@@ -493,6 +493,23 @@ TEST_F(ThreadPoolTest, EnlistingNests) {
    EXPECT_EQ(GetThreadPool(), nullptr);
 }
 
+TEST_F(ThreadPoolTest, RefusesAnEmptyCallbackAtOnce) {
+   Start();
+   Ref<ScheduledItem> item;
+   Ref<Thread> thread;
+   const std::function<void()> calls[] = {
+         [&] { _pool->PostLongTask({}); },
+         [&] { _pool->PostCompletion(new Exception("lost"), 0, {}); },
+         [&] { _pool->ScheduleIoAfter({}, 0, item); },
+         [&] { _pool->WaitOnHandle({}, 0, item); },
+         [&] { _pool->WaitOnHandleKind1Completion({}, 0, item); },
+         [&] { _pool->WaitOnHandleKind2Completion({}, 0, item); },
+         [&] { _pool->CreateThread({}, "empty", thread); }};
+   for (const auto& call : calls) {
+      EXPECT_THROW(call(), InvalidArgumentException) << &call - calls;
+   }
+}
+
 TEST_F(ThreadPoolTest, StopWaitsForItsWorkersAndSaysSo) {
    Start();
    std::atomic<bool> release{false}, running{false};
@@ -502,9 +519,13 @@ TEST_F(ThreadPoolTest, StopWaitsForItsWorkersAndSaysSo) {
    });
    EXPECT_TRUE(WaitUntil([&] { return running.load(); }));
    EXPECT_FALSE(_pool->StopAndWait(10'000));
-   release = true;
-   release.notify_all();
-   EXPECT_TRUE(_pool->StopAndWait(10'000'000));
+   std::thread releaser([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      release = true;
+      release.notify_all();
+   });
+   EXPECT_TRUE(_pool->StopAndWait(-1));
+   releaser.join();
 }
 
 TEST_F(ThreadPoolTest, ItsOwnThreadsMayStopIt) {

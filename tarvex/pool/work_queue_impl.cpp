@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "tarvex/core/check_callback.h"
 #include "tarvex/pool/scheduled_timer.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/pool/work_item.h"
@@ -42,6 +43,7 @@ void WorkQueueImpl::PostItem(WorkItem*& item) {
 }
 
 void WorkQueueImpl::Post(const Functor<void>& callback) {
+   CheckCallback(callback);
    ThreadPoolFair* const pool = _pool.Get();  // the queue may be gone as soon as the item is posted
    UniqueFunction<void()> copy(callback);     // may fail, so first
    WorkItem* const item = NewWorkItem(this, &_schedule);
@@ -55,6 +57,7 @@ void WorkQueueImpl::CreateItem(WorkItem*& out) {
 
 void WorkQueueImpl::ScheduleAfter(const Functor<void, ScheduledItem*>& callback, int64_t delay,
                                   Ref<ScheduledItem>& out) {
+   CheckCallback(callback);
    if (delay < 0) {
       throw InvalidArgumentException();
    }

@@ -49,7 +49,8 @@ public:
    // Microseconds, -1 for no limit. False when the time has passed; the program goes on.
    virtual bool WaitForExit(int64_t timeout) = 0;
    // As Invoke, and calls back exactly once, as a work item: when the program has ended, when it
-   // could not be started, or when the time (as above) has passed; it goes on then.
+   // could not be started, or when the time (as above) has passed; it goes on then. The callback
+   // may be empty.
    virtual bool AsyncInvoke(bool mergeStderr, int64_t timeout,
                             const CompletionCallback& callback) = 0;
 

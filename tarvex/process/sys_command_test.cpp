@@ -239,6 +239,10 @@ TEST_F(SysCommandTest, CallsBackExactlyOnce) {
    _command->SetCommand("/missing");
    EXPECT_EQ(AsyncInvoke(-1, false).get(), "/missing : Command is not executable");
 
+   SetScript("exit 6");
+   EXPECT_TRUE(_command->AsyncInvoke(false, -1, {}));
+   EXPECT_EQ(WaitForCode(), 6);
+
    SetScript("read line");
    EXPECT_EQ(AsyncInvoke(1000).get(), "Operation timed out");
    EXPECT_EQ(AsyncInvoke(-1, false).get(), "Operation is already in progress");
