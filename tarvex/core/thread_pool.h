@@ -16,8 +16,9 @@ class Thread;
 // lets two long tasks run with 4, and six with 8.
 //
 // It counts workers that work. While one waits in a call of the library, another may run in its
-// place, up to 500 more: so a callback can wait for what needs a worker itself. Only long tasks, of
-// priority 16 to 25, count all the time.
+// place: so a callback can wait for what needs a worker itself. There are up to 500 more for that,
+// and others only when all of these stand still. Long tasks, of priority 16 to 25, count all the
+// time.
 struct ThreadLimits {
    int32_t TaskMin = 0;
    int32_t TaskMax = 0;

@@ -87,7 +87,9 @@ ThreadPoolFair::ThreadPoolFair(Service::Config::View* view, ThreadControl* contr
         _ioService(_settings.ioThreads),
         _ioWork(boost::asio::make_work_guard(_ioService)),
         _timers(_ioService),
-        _dispatcher(_logger.Get(), _settings.reservationRatio, [this] { StartWorkerThread(); }),
+        _dispatcher(
+              _logger.Get(), _settings.reservationRatio,
+              [this] { StartThread([this] { RunWorker(); }); }, [this] { RetryLater(); }),
         _workBinder(new ThreadPoolFairWorkBinder) {
    _threadControl->Configure(view);
 }
@@ -117,16 +119,9 @@ void ThreadPoolFair::StartThread(const Functor<void>& body) {
                                 static_cast<int32_t>(_settings.stackSizeKb), thread);
 }
 
-void ThreadPoolFair::StartWorkerThread() {
-   try {
-      StartThread([this] { RunWorker(); });
-   } catch (...) {
-      // Work may wait for this one, so it is not left to the next item that comes.
-      const auto timer = std::make_shared<boost::asio::steady_timer>(_ioService, kRetryInterval);
-      timer->async_wait(
-            [this, timer](const boost::system::error_code&) { _dispatcher.RetryStart(); });
-      throw;
-   }
+void ThreadPoolFair::RetryLater() {
+   const auto timer = std::make_shared<boost::asio::steady_timer>(_ioService, kRetryInterval);
+   timer->async_wait([this, timer](const boost::system::error_code&) { _dispatcher.Retry(); });
 }
 
 // False when the system refuses even the first.

@@ -120,7 +120,7 @@ private:
    }
    void SpawnInitialThreads(int32_t workers);
    bool StartIoThreads();
-   void StartWorkerThread();
+   void RetryLater();
    // Does nothing once the pool has stopped. SystemException when the system refuses a thread.
    void StartThread(const Functor<void>& body);
    void RunIo();

@@ -285,7 +285,7 @@ TEST_F(WaitingCallbacks, OfSlowClientsHoldUpNobody) {
 }
 
 // Long tasks keep their places, since hosts limit with them how many commands run at once. Others
-// give theirs away, up to a limit.
+// give theirs away up to a limit, which rises when all wait for what stands behind them.
 TEST(WaitingWorkers, AreSoManyAtMost) {
    struct Case {
       bool areTasks;
@@ -314,7 +314,7 @@ TEST(WaitingWorkers, AreSoManyAtMost) {
       EXPECT_TRUE(WaitUntil([&] { return ran.load(); }));
       EXPECT_LE(running, most);
       for (const auto& waiter : waiters) {
-         waiter->Complete(nullptr);
+         pool->GetIoQueue()->Post([waiter] { waiter->Complete(nullptr); });
       }
       EXPECT_TRUE(WaitUntil([&] { return done == kItems; }));
       EXPECT_TRUE(pool->StopAndWait(10'000'000));

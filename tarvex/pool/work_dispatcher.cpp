@@ -20,9 +20,6 @@ using Clock = std::chrono::steady_clock;
 // How often a posting thread runs the scheduler for others before it leaves that to a worker.
 constexpr int32_t kMaxRounds = 16;
 
-// How many more items than the maximum may be under way because some of them wait.
-constexpr int32_t kMaxReplaced = 500;
-
 // Items below this time cost less than to wake a thread for them.
 constexpr std::chrono::microseconds kShortItem{2};
 
@@ -54,8 +51,11 @@ thread_local constinit ItemClock itemClock;
 }  // namespace
 
 WorkDispatcher::WorkDispatcher(Logger* logger, int32_t reservationRatio,
-                               std::function<void()> spawn)
-      : _logger(logger), _spawn(std::move(spawn)), _scheduler(reservationRatio) {}
+                               std::function<void()> spawn, std::function<void()> retryLater)
+      : _logger(logger),
+        _spawn(std::move(spawn)),
+        _retryLater(std::move(retryLater)),
+        _scheduler(reservationRatio) {}
 
 void WorkDispatcher::Post(WorkItem* item) {
    QueueSchedule& queue = *item->schedule;  // stays, though the item may be gone at once
@@ -103,7 +103,7 @@ bool WorkDispatcher::HasRefused() {
 }
 
 bool WorkDispatcher::IsFull() const {
-   return _scheduler.GetAdmitted() >= _maxWorkers + kMaxReplaced;
+   return _scheduler.GetAdmitted() >= _maxWorkers + _maxReplaced;
 }
 
 bool WorkDispatcher::ReplaceWaiting() {
@@ -133,18 +133,8 @@ void WorkDispatcher::BeginWait(WaitMark& mark) {
       while (!_marks.compare_exchange_weak(mark.next, &mark)) {
       }
    }
-   if (!_refuses.load()) {
-      return;
-   }
-   const auto runDispatcher = [&] {
+   if (_refuses.load()) {
       const Hold hold(*this);
-      return IsFull();
-   };
-   if (runDispatcher() && !_isFullLogged.exchange(true)) {
-      LogTo(_logger.Get(), Logger::kWarning,
-            "%1 work items are waiting in calls of the library. New work waits until some of them "
-            "go on.",
-            kMaxReplaced);
    }
 }
 
@@ -153,6 +143,7 @@ void WorkDispatcher::EndWait(WaitMark& mark) {
    if (mark.Clear()) {
       _lock.lock();
       _scheduler.OnWaitEnded(*mark.schedule);
+      _hasWaitEnded = true;
       Leave();
    }
 }
@@ -182,12 +173,24 @@ void WorkDispatcher::Unlock(Wake wake) {
    }
    // What has been admitted gets a thread, also where others wait and there are as many as allowed.
    const bool grow = IsStuck() && Register(std::max(_maxWorkers, _scheduler.GetAdmitted()));
+   const int32_t maxReplaced = _maxReplaced;
+   const bool becameFull = !_isFullWatched && IsFull() && _scheduler.HasRefused();
+   if (becameFull) {
+      _isFullWatched = true;
+      _hasWaitEnded = false;
+   }
    _lock.unlock();
    if (sleeper) {
       sleeper->event.Set();
    }
    if (grow) {
       StartWorker();
+   }
+   if (becameFull) {
+      _retryLater();
+      LogTo(_logger.Get(), Logger::kWarning,
+            "More than %1 work items wait in calls of the library: others have to wait, too",
+            maxReplaced);
    }
 }
 
@@ -312,13 +315,26 @@ void WorkDispatcher::StartWorker() {
          --_allocated;
          _startFailed = true;
       }
+      _retryLater();  // work may wait for this one, so it is not left to the next item that comes
       LogTo(_logger.Get(), Logger::kError, "Failed to start a worker thread: %1", &exception);
    }
 }
 
-void WorkDispatcher::RetryStart() {
-   const Hold hold(*this);
-   _startFailed = false;
+void WorkDispatcher::Retry() {
+   const auto retry = [this] {
+      const Hold hold(*this);
+      _startFailed = false;
+      if (_isFullWatched && !std::exchange(_hasWaitEnded, false) && IsFull()) {
+         // What they all wait for may stand behind others in its queue.
+         _maxReplaced += kReplacedStep;
+         Dispatch();
+      }
+      _isFullWatched = _isFullWatched && IsFull();
+      return _isFullWatched;
+   };
+   if (retry()) {
+      _retryLater();
+   }
 }
 
 void WorkDispatcher::LogWorkers(const char* message) {

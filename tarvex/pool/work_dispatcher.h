@@ -31,8 +31,9 @@ public:
       int32_t levels;
    };
 
-   // `spawn` starts one worker thread, or throws.
-   WorkDispatcher(Service::Logger* logger, int32_t reservationRatio, std::function<void()> spawn);
+   // `spawn` starts one worker thread, or throws. `retryLater` has Retry called after a while.
+   WorkDispatcher(Service::Logger* logger, int32_t reservationRatio, std::function<void()> spawn,
+                  std::function<void()> retryLater);
 
    // Takes the item over. After Stop, it is kept and never runs.
    void Post(WorkItem* item);
@@ -42,8 +43,9 @@ public:
    bool RegisterWorker();
    // Starts worker threads until there are so many workers, as far as the maximum allows.
    void AddWorkers(int32_t count);
-   // Lets the pool grow again after a worker thread could not be started.
-   void RetryStart();
+   // Lets the pool grow again after a worker thread could not be started, and where so many items
+   // wait that no more places are given away, but none of them goes on.
+   void Retry();
    // Only for workers: reports the item that it has run (null at first) and waits for the next.
    // Null after Stop.
    WorkItem* Get(WorkItem* finished);
@@ -67,6 +69,8 @@ public:
    }
 
 private:
+   static constexpr int32_t kReplacedStep = 500;
+
    // A worker without work, asleep in Get.
    struct Sleeper {
       Platform::Event event;
@@ -104,7 +108,7 @@ private:
    bool HasRefused() TARVEX_REQUIRES(_lock);
    // Gives away the places of workers that wait. False when there were none.
    bool ReplaceWaiting() TARVEX_REQUIRES(_lock);
-   // So many items wait that no more places are given away.
+   // So many items are under way that those that wait keep their places.
    bool IsFull() const TARVEX_REQUIRES(_lock);
    bool Register(int32_t limit) TARVEX_REQUIRES(_lock);
    int32_t GetIdle() const TARVEX_REQUIRES(_lock);
@@ -120,6 +124,7 @@ private:
 
    const Ref<Service::Logger> _logger;
    const std::function<void()> _spawn;
+   const std::function<void()> _retryLater;
 
    alignas(64) std::atomic<QueueSchedule*> _noticed{nullptr};  // the latest first
 
@@ -127,7 +132,6 @@ private:
    // other way round. So one of them sees the other.
    alignas(64) std::atomic<WaitMark*> _marks{nullptr};
    std::atomic<bool> _refuses{false};  // there are items for which there is no place
-   std::atomic<bool> _isFullLogged{false};
 
    alignas(64) DispatchLock _lock;
    // | a worker that                     | is counted in                           |
@@ -147,9 +151,13 @@ private:
    int32_t _wakesPending TARVEX_GUARDED_BY(_lock) = 0;
    bool _itemsAreShort TARVEX_GUARDED_BY(_lock) = false;  // by the last one measured
    bool _stopped TARVEX_GUARDED_BY(_lock) = false;
-   // No further thread is tried until RetryStart.
+   // No further thread is tried until Retry.
    bool _startFailed TARVEX_GUARDED_BY(_lock) = false;
    std::deque<WaitMark> _ownMarks TARVEX_GUARDED_BY(_lock);
+   // How many more items than the maximum may be under way because some of them wait.
+   int32_t _maxReplaced TARVEX_GUARDED_BY(_lock) = kReplacedStep;
+   bool _isFullWatched TARVEX_GUARDED_BY(_lock) = false;  // Retry comes until it is over
+   bool _hasWaitEnded TARVEX_GUARDED_BY(_lock) = false;   // since Retry came last
    int32_t _maxWorkers TARVEX_GUARDED_BY(_lock) = 0;
    int32_t _allocated TARVEX_GUARDED_BY(_lock) = 0;
    int32_t _busy TARVEX_GUARDED_BY(_lock) = 0;
