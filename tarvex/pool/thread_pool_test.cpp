@@ -16,6 +16,7 @@
 #include "tarvex/config/config_factory.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/core/system_factory.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/wait.h"
 #include "tarvex/pool/completion_waiter.h"
@@ -542,14 +543,16 @@ TEST_F(ThreadPoolTest, ItsOwnThreadsMayStopIt) {
    }
 }
 
-// Workers fall asleep between the bursts, so a wake-up that is lost leaves one unfinished.
+// Workers fall asleep between the bursts, so a wake-up that is lost leaves one unfinished. So does
+// the place of an item that waits for its burst, if it is not given away.
 TEST_F(ThreadPoolTest, EveryBurstRunsToItsEnd) {
    Start({{"minThreads", "2"}, {"maxThreads", "6"}});
-   std::vector<Ref<WorkQueue>> queues(4);
+   std::vector<Ref<WorkQueue>> queues(5);
    _pool->CreateSerialWorkQueue({"urgent", 4, "", 1}, queues[0]);
    _pool->CreateSerialWorkQueue({"serial", 16, "", 1}, queues[1]);
    _pool->CreateFairWorkQueue({"heavy", 16, "", 3}, queues[2]);
    _pool->CreateFairWorkQueue({"last", 25, "", 1}, queues[3]);
+   _pool->CreateFairWorkQueue({"waiting", 8, "", 1}, queues[4]);
    std::vector<std::thread> posters;
    for (unsigned seed = 1; seed <= 4; ++seed) {
       posters.emplace_back([&queues, seed] {
@@ -558,7 +561,14 @@ TEST_F(ThreadPoolTest, EveryBurstRunsToItsEnd) {
             const int count = 1 + random() % 12;
             const auto done = std::make_shared<std::latch>(count);
             for (int i = 0; i < count; ++i) {
-               queues[random() % queues.size()]->Post([done] { done->count_down(); });
+               const size_t queue = random() % queues.size();
+               queues[queue]->Post([done, waits = queue == 4] {
+                  done->count_down();
+                  if (waits) {
+                     const WaitScope wait;
+                     done->wait();
+                  }
+               });
             }
             done->wait();
          }
