@@ -120,11 +120,6 @@ int32_t FairScheduler::GetReserve(PriorityInfo& level) {
    return level._above + level._extra;
 }
 
-// Two items always find room where there are more than two threads: one may never end.
-int32_t FairScheduler::LimitReserve(int32_t threads) const {
-   return std::min(threads, std::max(_maxThreads - 2, 1));
-}
-
 // The running items that count for one more of this level. Those that have come back from a wait
 // may be more than were ever admitted together. Against a more urgent level they count for no more
 // than could have been, or they would take the threads that are reserved for it.
@@ -135,12 +130,12 @@ int32_t FairScheduler::CountRunning(const PriorityInfo& level) const {
       asUrgent += each->_extra * _reservationRatio + each->_phase;
       ++levels;
    }
-   const int32_t mostOthers = std::max(_maxThreads - LimitReserve(levels), 1);
+   const int32_t mostOthers = std::max(_maxThreads - std::min(levels, _maxReserve), 1);
    return asUrgent + std::min(_running - asUrgent, mostOthers);
 }
 
 bool FairScheduler::MayAdmit(PriorityInfo& level) {
-   const int32_t free = _maxThreads - LimitReserve(GetReserve(level));
+   const int32_t free = _maxThreads - std::min(GetReserve(level), _maxReserve);
    return _running == 0 || _running < free || (level._next && CountRunning(level) < free);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <deque>
@@ -93,7 +94,10 @@ public:
    // All its items must have been completed.
    void RemoveQueue(QueueSchedule& queue) { _unusedQueues.push_back(&queue); }
    int32_t GetLevelCount() const { return _levelCount; }
-   void SetMaxThreads(int32_t maxThreads) { _maxThreads = maxThreads; }
+   void SetMaxThreads(int32_t maxThreads) {
+      _maxThreads = maxThreads;
+      _maxReserve = std::max(maxThreads - 2, 1);
+   }
 
    // Items have been posted to a queue that was not watched. The first joins `out` if it may run at
    // once. Harmless when there are none.
@@ -120,7 +124,6 @@ private:
    // Makes the queue ready or not, after its items or its running weight have changed.
    void Settle(QueueSchedule& queue);
    int32_t GetReserve(PriorityInfo& level);
-   int32_t LimitReserve(int32_t threads) const;
    int32_t CountRunning(const PriorityInfo& level) const;
    void ChangeRunning(PriorityInfo& level, int32_t change);
 
@@ -135,6 +138,8 @@ private:
    int32_t _running = 0;        // items admitted and not completed, without those that wait
    int32_t _waiting = 0;
    int32_t _maxThreads = 0;
+   // Two items always find room where there are more than two threads: one may never end.
+   int32_t _maxReserve = 1;
 };
 
 // One priority level.

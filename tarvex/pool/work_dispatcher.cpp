@@ -174,7 +174,7 @@ void WorkDispatcher::Unlock(Wake wake) {
    // What has been admitted gets a thread, also where others wait and there are as many as allowed.
    const bool grow = IsStuck() && Register(std::max(_maxWorkers, _scheduler.GetAdmitted()));
    const int32_t maxReplaced = _maxReplaced;
-   const bool becameFull = !_isFullWatched && IsFull() && _scheduler.HasRefused();
+   const bool becameFull = _scheduler.HasRefused() && IsFull() && !_isFullWatched;
    if (becameFull) {
       _isFullWatched = true;
       _hasWaitEnded = false;

@@ -153,7 +153,6 @@ private:
    bool _stopped TARVEX_GUARDED_BY(_lock) = false;
    // No further thread is tried until Retry.
    bool _startFailed TARVEX_GUARDED_BY(_lock) = false;
-   std::deque<WaitMark> _ownMarks TARVEX_GUARDED_BY(_lock);
    // How many more items than the maximum may be under way because some of them wait.
    int32_t _maxReplaced TARVEX_GUARDED_BY(_lock) = kReplacedStep;
    bool _isFullWatched TARVEX_GUARDED_BY(_lock) = false;  // Retry comes until it is over
@@ -161,6 +160,7 @@ private:
    int32_t _maxWorkers TARVEX_GUARDED_BY(_lock) = 0;
    int32_t _allocated TARVEX_GUARDED_BY(_lock) = 0;
    int32_t _busy TARVEX_GUARDED_BY(_lock) = 0;
+   std::deque<WaitMark> _ownMarks TARVEX_GUARDED_BY(_lock);
 };
 
 }  // namespace Tarvex::System
