@@ -67,24 +67,32 @@ bool SSL_MatchX509SubjectName(const X509* certificate, const Host& host) {
 
 enum class AlternativeNames { kMatch, kMismatch, kNone };
 
-// kNone when there is no name of a host among them, so that the common name may speak.
+AlternativeNames MatchNamesOfKind(const GENERAL_NAMES* names, int kind, const Host& host) {
+   AlternativeNames result = AlternativeNames::kNone;
+   for (int i = 0; i < sk_GENERAL_NAME_num(names); ++i) {
+      const GENERAL_NAME* name = sk_GENERAL_NAME_value(names, i);
+      if (name->type != kind) {
+         continue;
+      }
+      if (kind == GEN_IPADD ? Text(name->d.iPAddress) == Text(host.address.get())
+                            : SSLMatchHostPattern(Text(name->d.dNSName), host)) {
+         return AlternativeNames::kMatch;
+      }
+      result = AlternativeNames::kMismatch;
+   }
+   return result;
+}
+
+// kNone when there is no name of a host among them, so that the common name may speak. Where there
+// are addresses, only they speak for one: an authority may be limited to some of them, and its
+// limits don't count for names.
 AlternativeNames SSLMatchSubjectAltName(const X509* certificate, const Host& host) {
    const NamesHandle names(static_cast<GENERAL_NAMES*>(
          X509_get_ext_d2i(certificate, NID_subject_alt_name, nullptr, nullptr)));
-   AlternativeNames result = AlternativeNames::kNone;
-   for (int i = 0; i < sk_GENERAL_NAME_num(names.get()); ++i) {
-      const GENERAL_NAME* name = sk_GENERAL_NAME_value(names.get(), i);
-      if (name->type == GEN_DNS) {
-         if (SSLMatchHostPattern(Text(name->d.dNSName), host)) {
-            return AlternativeNames::kMatch;
-         }
-         result = AlternativeNames::kMismatch;
-      } else if (name->type == GEN_IPADD && host.address &&
-                 Text(name->d.iPAddress) == Text(host.address.get())) {
-         return AlternativeNames::kMatch;
-      }
-   }
-   return result;
+   const AlternativeNames byAddress =
+         host.address ? MatchNamesOfKind(names.get(), GEN_IPADD, host) : AlternativeNames::kNone;
+   return byAddress == AlternativeNames::kNone ? MatchNamesOfKind(names.get(), GEN_DNS, host)
+                                               : byAddress;
 }
 
 }  // namespace
