@@ -131,6 +131,7 @@ void SSLContextImpl::AddTrustedCertificates() {
    for (const Ref<Crypto::Certificate>& head : _keyStore->GetTrustedCertificates()) {
       for (const Crypto::Certificate* next = head.Get(); next; next = next->GetNext()) {
          Check(X509_STORE_add_cert(store, Parse(*next).get()) == 1);
+         *_hasAuthorities = true;
       }
    }
 }
@@ -145,6 +146,9 @@ void SSLContextImpl::LoadVerifyLocations(const std::string& caFile, const std::s
       }
       return text;
    };
+   if (!caFile.empty() || !caPath.empty()) {
+      *_hasAuthorities = true;
+   }
    if (!caFile.empty()) {
       Check(SSL_CTX_load_verify_locations(context, native(caFile).c_str(), nullptr) == 1);
    }
@@ -161,6 +165,7 @@ void SSLContextImpl::EnableCRLCheck() {
 void SSLContextImpl::ShareVerification(SSLContextImpl& other) {
    SSL_CTX_set1_cert_store(_context->native_handle(),
                            SSL_CTX_get_cert_store(other._context->native_handle()));
+   _hasAuthorities = other._hasAuthorities;
 }
 
 void SSLContextImpl::MakeTwin(Twin& twin, OSSL_LIB_CTX* library) {
@@ -195,7 +200,8 @@ void SSLContextImpl::CreateSSLStream(System::Stream* stream, Ref<SSLStream>& out
    if (!transport) {
       ThrowTypeMismatchException(typeid(System::GenericStream), typeid(*stream));
    }
-   out = MakeRef<SSLStreamAsio>(GetContextForConnection(), *transport, _requestClientCertificate);
+   out = MakeRef<SSLStreamAsio>(GetContextForConnection(), *transport, _requestClientCertificate,
+                                *_hasAuthorities ? SystemStore::kIgnore : SystemStore::kAsk);
 }
 
 void SSLContextImpl::CreateSSLServerSocket(System::ServerSocket* socket,

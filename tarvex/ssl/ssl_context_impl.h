@@ -16,10 +16,10 @@ namespace Tarvex::Ssl {
 
 // What a context is made with besides its key store.
 struct ContextSettings {
-   SSLContextSettings tls;
+   SSLContextSettings tls = {};
    // Authorities to trust besides the key store's; either may be empty.
-   std::string caFile;
-   std::string caPath;
+   std::string caFile = {};
+   std::string caPath = {};
    bool checkCrl = false;
 };
 
@@ -48,7 +48,8 @@ public:
    Crypto::KeyStore* GetKeyStore() override { return _keyStore.Get(); }
    void LoadVerifyLocations(const std::string& caFile, const std::string& caPath) override;
    void EnableCRLCheck() override;
-   // Trusts and refuses from now on whom the other one does, also when that changes.
+   // Trusts and refuses from now on whom the other one does, also when that changes. Comes before
+   // any connection.
    void ShareVerification(SSLContextImpl& other);
 
 private:
@@ -65,6 +66,8 @@ private:
    void AddTrustedCertificates();
 
    const std::shared_ptr<boost::asio::ssl::context> _context;
+   // Then only they make a client trusted. Of all contexts that share their verification.
+   std::shared_ptr<std::atomic<bool>> _hasAuthorities = std::make_shared<std::atomic<bool>>(false);
    std::atomic<bool> _mayChange{false};
    std::array<Twin, kSSLLibraryContexts> _twins;
    const SSLContextSettings _settings;

@@ -111,10 +111,12 @@ void UseClientAuthorities(SSL* connection, const std::string& file) {
 
 }  // namespace
 
-SSLStreamAsio::SSLStreamAsio(SSL_CTX* context, GenericStream& stream, bool requestClientCertificate)
+SSLStreamAsio::SSLStreamAsio(SSL_CTX* context, GenericStream& stream, bool requestClientCertificate,
+                             SystemStore clientStore)
       : GenericStream(stream.GetWorkQueue(), stream.GetCompletionQueue()),
         _object(WrapInSsl(context, stream)),
-        _requestClientCertificate(requestClientCertificate) {
+        _requestClientCertificate(requestClientCertificate),
+        _clientStore(clientStore) {
    std::vector<error_code> ends;
    stream.GetIgnoredErrorCodes(ends);
    ends.push_back(boost::asio::error::eof);
@@ -189,8 +191,9 @@ void SSLStreamAsio::AsyncServerHandshake(const HandshakeCallback& callback) {
    LogTo(ioLog, Logger::kVerbose, "SSL server handshake: (%1), requestClientCertificate (%2)",
          _object, _requestClientCertificate);
    if (_requestClientCertificate) {
-      _object->UseSslHandle(
-            [](SSL* connection) { AttachVerifyParam(connection, "", "", kSSLVerifyClient); });
+      _object->UseSslHandle([this](SSL* connection) {
+         AttachVerifyParam(connection, "", "", kSSLVerifyClient, _clientStore);
+      });
    }
    StartHandshake(true, callback);
 }
@@ -230,7 +233,7 @@ void SSLStreamAsio::AsyncRenegotiate(const std::string& clientCaFile,
             UseClientAuthorities(connection, clientCaFile);
          }
          AttachVerifyParam(connection, "", "", kSSLVerifyClient,
-                           clientCaFile.empty() ? SystemStore::kAsk : SystemStore::kIgnore);
+                           clientCaFile.empty() ? _clientStore : SystemStore::kIgnore);
       });
    } catch (const Exception& exception) {
       failure.reset(exception.Clone());

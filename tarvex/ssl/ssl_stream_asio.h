@@ -1,5 +1,6 @@
 #pragma once
 
+#include "tarvex/lib/ssl/verify_internal.h"
 #include "tarvex/ssl/ssl_stream.h"
 #include "tarvex/ssl/ssl_stream_object.h"
 #include "tarvex/stream/generic_stream.h"
@@ -8,8 +9,10 @@ namespace Tarvex::Ssl {
 
 class SSLStreamAsio : public System::GenericStream, public virtual SSLStream {
 public:
-   // Takes over what `stream` reads from and writes to, and its queues.
-   SSLStreamAsio(SSL_CTX* context, System::GenericStream& stream, bool requestClientCertificate);
+   // Takes over what `stream` reads from and writes to, and its queues. `clientStore` says whether
+   // the system's authorities make clients trusted, too.
+   SSLStreamAsio(SSL_CTX* context, System::GenericStream& stream, bool requestClientCertificate,
+                 SystemStore clientStore);
 
    static bool IsAnyInHandshake() { return _handshakes.load(std::memory_order_relaxed) > 0; }
 
@@ -33,6 +36,7 @@ private:
 
    const Ref<SslStreamObject> _object;
    const bool _requestClientCertificate;
+   const SystemStore _clientStore;
 };
 
 }  // namespace Tarvex::Ssl

@@ -345,6 +345,30 @@ TEST_F(SslStreamTest, AsksForACertificateAmidTraffic) {
    }
 }
 
+TEST_F(SslStreamTest, AServerWithAuthoritiesTrustsNoClientsOfOthers) {
+   MakeCertificate(_folder, "stranger", {.subject = "/CN=Stranger", .authority = true});
+   const auto serves = [this](const char* trusted, const char* loaded) {
+      std::vector<Ref<Crypto::Certificate>> authorities;
+      if (trusted) {
+         Crypto::CreateCertificate(Path(trusted), "", authorities.emplace_back());
+      }
+      const Crypto::KeyStore* own = _serverContext->GetKeyStore();
+      Ref<Crypto::KeyStore> store;
+      Crypto::CreateKeyStore(own->GetPrivateKey(), own->GetCertificate(), authorities, store);
+      CreateSSLContext(store.Get(), true, _serverContext);
+      if (loaded) {
+         _serverContext->LoadVerifyLocations(Path(loaded), "");
+      }
+      ConnectSecurely();
+      Ref<System::BindingInfo> peer;
+      return GetPeer(_server.Get(), peer)->IsTrusted();
+   };
+   EXPECT_TRUE(serves(nullptr, nullptr));  // the system's
+   EXPECT_TRUE(serves("root.crt", nullptr));
+   EXPECT_FALSE(serves("stranger.crt", nullptr));
+   EXPECT_FALSE(serves(nullptr, "stranger.crt"));
+}
+
 TEST_F(SslStreamTest, TellsOnceHowARequestForACertificateFailed) {
    ConnectSecurely();
    const auto request = [this](const std::string& authority) {
