@@ -96,6 +96,35 @@ TEST_F(PeerVerificationTest, TellsWhyAServerWasRefused) {
    EXPECT_FALSE(exception);
 }
 
+TEST_F(PeerVerificationTest, NamesOnlyWhatDecided) {
+   MakeCertificate(_folder, "private", {.subject = "/CN=Private", .authority = true});
+   MakeCertificate(_folder, "inside", {.subject = "/CN=a.test", .issuer = "private"});
+   const struct {
+      ContextSettings settings;
+      const char* server;
+      const char* name;
+      const char* problem;
+   } cases[] = {
+         {{.caFile = Path("private.crt")},
+          "inside",
+          "b.test",
+          "Host name does not match the subject name(s) in certificate."},
+         {{}, "a", "b.test", "Host name does not match the subject name(s) in certificate."},
+         {{.checkCrl = true}, "a", "a.test", "unable to get certificate CRL"},
+   };
+   for (const auto& [settings, server, name, problem] : cases) {
+      TlsPair pair(Context("a", settings), Context(server));
+      AttachVerifyParam(pair.client, name, "", kSSLVerifyServer);
+      EXPECT_FALSE(pair.Handshake());
+      std::shared_ptr<Exception> exception;
+      TakeVerifyException(pair.client, exception);
+      const auto* refused = dynamic_cast<SSLVerifyException*>(exception.get());
+      ASSERT_TRUE(refused);
+      EXPECT_EQ(refused->GetProblemText(),
+                std::string("The remote host certificate has these problems:\n\n* ") + problem);
+   }
+}
+
 TEST_F(PeerVerificationTest, LetsServersJudgeTheirClients) {
    const struct {
       const char* client;
@@ -114,7 +143,7 @@ TEST_F(PeerVerificationTest, LetsServersJudgeTheirClients) {
       TakePeerBindingInfo(pair.server, peer);
       EXPECT_TRUE(peer->GetPeerCertificate()->Equals(Load(client).Get()));
       EXPECT_EQ(peer->IsTrusted(), trusted) << client;
-      EXPECT_EQ(peer->GetProblemText().empty(), false);
+      EXPECT_EQ(peer->GetProblemText().empty(), trusted);
       EXPECT_FALSE(peer->IsTrustedAndHostMatched());
    }
 }

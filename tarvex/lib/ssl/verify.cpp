@@ -93,24 +93,40 @@ void SSLResetVerifyResult(const X509* certificate, SSLVerifyParam* param) {
          X509_NAME_cmp(X509_get_subject_name(certificate), X509_get_issuer_name(certificate)) == 0;
    *param->problemText = '\0';
    param->problemMask = 0;
-   param->checkFlags = 0;
+   param->checkFlags = kSSLChainOk;
 }
 
-void RunChecks(X509_STORE_CTX* context, SSLVerifyParam* param, SystemStore systemStore) {
-   X509* certificate = SSLGetPeerLeafCert(context);
-   SSLResetVerifyResult(certificate, param);
+// The system's authorities are asked once the connection's own have refused the chain, so that the
+// list holds no problem that decided nothing. They know of no revocation: they cannot overrule it,
+// nor stand in for a list that is missing, out of date or not the authority's own.
+void NoteChainError(X509_STORE_CTX* context, int error, SSLVerifyParam* param,
+                    SystemStore systemStore) {
+   uint32_t& flags = param->checkFlags;
+   const bool isAboutRevocation = SSLConcernsRevocation(error);
+   const bool isFirst = flags & kSSLChainOk;
+   flags &= ~kSSLChainOk;
+   if (!isFirst && !(isAboutRevocation && flags & kSSLSystemTrusts)) {
+      return;
+   }
+   flags &= ~kSSLSystemTrusts;
+   if (!isAboutRevocation && !param->trustedCerts && systemStore == SystemStore::kAsk &&
+       SSLVerifyCertAgainstExternalStore(context, param) == 0) {
+      flags |= kSSLSystemTrusts;
+   } else {
+      SSLAddProblem(param, X509_verify_cert_error_string(error), SSLProblemFromVerifyError(error));
+   }
+}
+
+void CheckCertificate(X509* certificate, SSLVerifyParam* param) {
    const auto note = [param](SSLCheckFlag flag, bool isSet) {
       if (isSet) {
          param->checkFlags |= flag;
       }
    };
-   note(kSSLSystemTrusts, !param->trustedCerts && systemStore == SystemStore::kAsk &&
-                                SSLVerifyCertAgainstExternalStore(context, param) == 0);
    note(kSSLNameMatches, SSLCheckHostName(certificate, param));
    note(kSSLThumbprintMatches,
         *param->expectedThumbprint &&
               Ascii_EqualIgnoringCase(param->peerThumbprint, param->expectedThumbprint));
-   note(kSSLChainOk, true);
    note(kSSLVersionOk, CheckVersion(certificate, param));
    note(kSSLUsageOk,
         param->mode != kSSLVerifyServer || SSLCheckServerAuthUsage(certificate, param));
@@ -129,17 +145,8 @@ bool IsFirstCall(X509_STORE_CTX* context) {
    return true;
 }
 
-bool Decide(int error, SSLVerifyParam* param) {
-   uint32_t& flags = param->checkFlags;
-   if (error != X509_V_OK && flags & kSSLChainOk) {
-      SSLAddProblem(param, X509_verify_cert_error_string(error), SSLProblemFromVerifyError(error));
-      flags &= ~kSSLChainOk;
-   }
-   // The system's authorities know of no revocation, so they cannot overrule it, nor stand in for a
-   // list that is missing, out of date or not the authority's own.
-   if (SSLConcernsRevocation(error)) {
-      flags &= ~kSSLSystemTrusts;
-   }
+bool Decide(SSLVerifyParam* param) {
+   const uint32_t flags = param->checkFlags;
    param->trusted =
          flags & (kSSLChainOk | kSSLSystemTrusts) && flags & kSSLVersionOk && flags & kSSLUsageOk;
    param->result = kSSLRefused;
@@ -187,10 +194,17 @@ bool SSL_GetCertThumbprint(const X509* certificate, const char* digest, char* ou
 
 bool SSL_VerifyCbHelper(X509_STORE_CTX* context, SSLVerifyParam* param, SystemStore systemStore) {
    const int error = X509_STORE_CTX_get_error(context);
-   if (IsFirstCall(context)) {
-      RunChecks(context, param, systemStore);
+   const bool isFirst = IsFirstCall(context);
+   if (isFirst) {
+      SSLResetVerifyResult(SSLGetPeerLeafCert(context), param);
    }
-   const bool accepted = Decide(error, param);
+   if (error != X509_V_OK) {
+      NoteChainError(context, error, param, systemStore);
+   }
+   if (isFirst) {
+      CheckCertificate(SSLGetPeerLeafCert(context), param);
+   }
+   const bool accepted = Decide(param);
    ERR_clear_error();
    return accepted;
 }

@@ -45,7 +45,7 @@ struct SSLVerifyParam {
 
 enum SSLCheckFlag : uint32_t {
    kSSLChainOk = 0x01,  // the checks have run, and no error of the chain has been reported since
-   kSSLSystemTrusts = 0x02,
+   kSSLSystemTrusts = 0x02,  // asked only when one has
    kSSLNameMatches = 0x04,
    kSSLThumbprintMatches = 0x08,
    kSSLVersionOk = 0x10,
