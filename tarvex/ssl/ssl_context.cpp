@@ -1,16 +1,12 @@
 #include "tarvex/ssl/ssl_context.h"
 
-#include <algorithm>
 #include <cstdlib>
-#include <vector>
 
 #include "tarvex/config/read_setting.h"
 #include "tarvex/core/app_settings.h"
-#include "tarvex/core/string_util.h"
 #include "tarvex/crypto/crypto_exception.h"
 #include "tarvex/crypto/parsed_form.h"
 #include "tarvex/lib/ssl/crypto_objects.h"
-#include "tarvex/lib/string/ascii.h"
 #include "tarvex/platform/mutex.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/ssl/ssl_context_impl.h"
@@ -40,25 +36,6 @@ auto Parse(const T& object) {
    }
 }
 
-// The protocols that the environment variable leaves on.
-std::string EnabledProtocolsFromDisabled(const std::string& disabled) {
-   constexpr struct {
-      const char* disabledName;
-      const char* name;
-   } kProtocols[] = {{"tlsv1", "tls1.0"}, {"tlsv1.1", "tls1.1"}, {"tlsv1.2", "tls1.2"}};
-   std::vector<std::string> names;
-   StringUtil::Tokenize(disabled, names, ",");
-   std::string enabled;
-   for (const auto& protocol : kProtocols) {
-      if (std::ranges::none_of(names, [&](const std::string& name) {
-             return Ascii_EqualIgnoringCase(name, protocol.disabledName);
-          })) {
-         enabled += (enabled.empty() ? "" : ",") + std::string(protocol.name);
-      }
-   }
-   return enabled;
-}
-
 // Serves contexts made after it was written.
 struct ProcessSettings {
    Platform::Mutex mutex;
@@ -79,7 +56,7 @@ SSLContextSettings ReadContextSettings(Service::Config::View* view, const char* 
    if (const auto protocols = Service::FindSetting<std::string>(view, "protocols")) {
       settings.protocols = *protocols;
    } else if (disabledProtocols) {
-      settings.protocols = EnabledProtocolsFromDisabled(disabledProtocols);
+      settings.disabledProtocols = SSLFlagsOfDisabledProtocols(disabledProtocols);
    }
    settings.ciphers = Service::ReadSetting(view, "cipherList", settings.ciphers);
    settings.curves = Service::ReadSetting(view, "curvesList", settings.curves);

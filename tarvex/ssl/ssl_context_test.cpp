@@ -103,6 +103,22 @@ TEST_F(SslContextTest, TakesTheAuthoritiesSetBeforeItWasMade) {
    EXPECT_FALSE(Trusts(withCrl, server));
 }
 
+TEST_F(SslContextTest, AListWithNothingToUseLeavesTheDefault) {
+   const auto getNames = [](const SSLContextSettings& settings) {
+      boost::asio::ssl::context context(boost::asio::ssl::context::tls);
+      SSLApplySettings(context.native_handle(), settings);
+      std::string names;
+      const STACK_OF(SSL_CIPHER)* ciphers = SSL_CTX_get_ciphers(context.native_handle());
+      for (int i = 0; i < sk_SSL_CIPHER_num(ciphers); ++i) {
+         names += std::string(SSL_CIPHER_get_name(sk_SSL_CIPHER_value(ciphers, i))) + ' ';
+      }
+      return names;
+   };
+   SSLContextSettings wrong;
+   wrong.ciphers = wrong.curves = wrong.protocols = "wrong";
+   EXPECT_EQ(getNames(wrong), getNames({}));
+}
+
 TEST_F(SslContextTest, NoCipherListGoesAroundTheCertificate) {
    // Whoever sits on the way answers without any.
    boost::asio::ssl::context stranger(boost::asio::ssl::context::tls);
@@ -120,6 +136,24 @@ TEST_F(SslContextTest, NoCipherListGoesAroundTheCertificate) {
       EXPECT_FALSE(TlsPair(client.native_handle(), stranger.native_handle()).Handshake())
             << ciphers;
       EXPECT_TRUE(TlsPair(client.native_handle(), Handle(server)).Handshake()) << ciphers;
+   }
+}
+
+TEST_F(SslContextTest, OldProtocolsMakeNoWeakCertificateTrusted) {
+   MakeCertificate(_folder, "root", {.subject = "/CN=Root", .authority = true});
+   for (const bool isWeak : {false, true}) {
+      MakeCertificate(_folder, "own", {.issuer = "root", .key = isWeak ? "rsa:512" : "rsa:2048"});
+      boost::asio::ssl::context server(boost::asio::ssl::context::tls);
+      SSL_CTX_set_security_level(server.native_handle(), 0);
+      server.use_certificate_file(Path("own.crt"), boost::asio::ssl::context::pem);
+      server.use_private_key_file(Path("own.key"), boost::asio::ssl::context::pem);
+      ContextSettings settings;
+      settings.tls.protocols = "tls1.1 tls1.2";
+      settings.caFile = Path("root.crt");
+      const auto client = MakeRef<SSLContextImpl>(Trusting({}).Get(), false, settings);
+      TlsPair pair(client->GetAsioContext()->native_handle(), server.native_handle());
+      SSL_set_verify(pair.client, SSL_VERIFY_PEER, nullptr);
+      EXPECT_EQ(pair.Handshake(), !isWeak);
    }
 }
 
@@ -144,9 +178,10 @@ TEST_F(SslContextTest, AllowsTheProtocolsOfItsSettings) {
    } cases[] = {
          {nullptr, nullptr, nullptr, {kTls12}},
          {"TLS1.1, tls1.2 tls1.3", nullptr, nullptr, {kTls11, kTls12}},
-         {"", "tlsv1", nullptr, {}},
-         {nullptr, "TLSv1,tlsv1.1", nullptr, {kTls12}},
-         {nullptr, "tlsv1, tlsv1.1", nullptr, {kTls11, kTls12}},
+         {"", "tlsv1.2", nullptr, {kTls12}},
+         {"wrong", nullptr, nullptr, {kTls12}},
+         {nullptr, "TLSv1", nullptr, {kTls12}},
+         {nullptr, "wrong", nullptr, {kTls12}},
          {nullptr, "tlsv1,tlsv1.1,tlsv1.2", nullptr, {}},
          // All but TLS 1.2 off, in the numbers of old.
          {"tls1.0", nullptr, "385875968", {kTls12}},

@@ -1,11 +1,33 @@
 #include "tarvex/lib/ssl/context_settings.h"
 
-#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/ssl/crypto_objects.h"
+
+namespace {
+
+// Uses the first list that can be used; `use` says whether it could.
+template <typename Use>
+void UseList(const char* setting, const std::string& list, const char* usersList,
+             const char* defaultList, const Use& use) {
+   for (const std::string& next : {list, std::string(usersList), std::string(defaultList)}) {
+      if (use(next)) {
+         return;
+      }
+      SSLWarnOfSetting("lib/ssl: Ignoring the value '" + next + "' of " + setting +
+                       ": the default stands");
+   }
+}
+
+}  // namespace
 
 uint64_t SSLGetOptions(const SSLContextSettings& settings) {
    if (!settings.options) {
-      return SSLProtocolFlagsFromList(settings.protocols) | SSLGetCommonOptions();
+      uint64_t off = SSL_OP_NO_SSL_MASK;
+      UseList("tarvex/ssl/protocols or tls.protocols", settings.protocols, SSLGetProtocolList(),
+              kSSLDefaultProtocols, [&off](const std::string& list) {
+                 off = SSLProtocolFlagsFromList(list);
+                 return off != SSL_OP_NO_SSL_MASK;
+              });
+      return off | settings.disabledProtocols | SSLGetCommonOptions();
    }
    // There is no name for TLS 1.3, which cannot ask for a client's certificate by renegotiation.
    // That takes a handshake that resumes nothing.
@@ -19,18 +41,14 @@ uint64_t SSLGetOptions(const SSLContextSettings& settings) {
 void SSLApplySettings(SSL_CTX* context, const SSLContextSettings& settings) {
    const CryptoErrorScope errors;
    SSLSetContextOptions(context, SSLGetOptions(settings));
-   const auto check = [](int result, const char* name, const std::string& list) {
-      if (result != 1) {
-         Warning("lib/ssl: the %s list is not valid and has no effect: %s\n", name, list.c_str());
-      }
-      return result == 1;
-   };
-   // Ciphers without a certificate would go around every verification. A list that is not valid has
-   // emptied the context's own.
-   if (!check(SSL_CTX_set_cipher_list(context, (settings.ciphers + ":!aNULL").c_str()), "cipher",
-              settings.ciphers)) {
-      SSL_CTX_set_cipher_list(context, "DEFAULT:!aNULL");
-   }
-   check(SSL_CTX_set1_curves_list(context, settings.curves.c_str()), "curves", settings.curves);
+   UseList("tarvex/ssl/cipherList or tls.ciphers", settings.ciphers, SSLGetCipherList(),
+           kSSLDefaultCiphers, [context](const std::string& list) {
+              // Ciphers without a certificate would go around every verification.
+              return SSL_CTX_set_cipher_list(context, (list + ":!aNULL").c_str()) == 1;
+           });
+   UseList("tarvex/ssl/curvesList or tls.curves", settings.curves, SSLGetCurvesList(),
+           kSSLDefaultCurves, [context](const std::string& list) {
+              return SSL_CTX_set1_curves_list(context, list.c_str()) == 1;
+           });
    SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);
 }
