@@ -16,6 +16,7 @@
 #include "tarvex/platform/standard_streams.h"
 #include "tarvex/platform/symbols.h"
 #include "tarvex/session/impersonation_manager.h"
+#include "tarvex/ssl/init_ssl.h"
 #include "tarvex/stream/keep_alive.h"
 #include "tarvex/system/process_info.h"
 
@@ -157,6 +158,9 @@ void AppImpl::Init(Config* config) {
    SetUpLogging(config);
    _logger.Set(GetDefaultLoggerSafe());
    ConnectFlatLog(root);
+   Ref<Config::View> tlsSettings;
+   config->GetView("tarvex/ssl", tlsSettings);
+   Ssl::ReadProcessSettings(tlsSettings.Get());
    SetDumpLocation(root);
 
    _channelManager.Set(MakeRef<ChannelManager>());

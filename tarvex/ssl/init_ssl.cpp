@@ -6,8 +6,9 @@
 #include "tarvex/core/logger.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/ssl/initialisation.h"
+#include "tarvex/lib/ssl/library_binding.h"
 #include "tarvex/lib/ssl/state.h"
-#include "tarvex/ssl/handshake_timeout.h"
+#include "tarvex/ssl/init_ssl.h"
 #include "tarvex/ssl/ssl_context.h"
 
 namespace Tarvex::Ssl {
@@ -19,37 +20,33 @@ namespace {
 
 constinit std::atomic<std::chrono::microseconds> theHandshakeTimeout{std::chrono::seconds(20)};
 
-std::string ChooseLibraryPath(const std::string& libraryDirectory, Service::Config::View* view) {
+void Initialise(const std::string& libraryDirectory) {
+   ReadProcessSettings(Service::GetAppSettings("tarvex/ssl").Get());
    if (!libraryDirectory.empty()) {
       LogDefault(Logger::kInfo, "Not empty libdir = %1", libraryDirectory);
-      return libraryDirectory;
    }
-   const std::string path = Service::ReadSetting(view, "libraryPath", "");
-   if (!path.empty()) {
-      LogDefault(Logger::kInfo, "Configured libraryPath = %1", path);
-   }
-   return path;
-}
-
-void Initialise(const std::string& libraryDirectory) {
-   const Ref<Service::Config::View> view = Service::GetAppSettings("tarvex/ssl");
-   if (const auto timeout = Service::FindSetting<int32_t>(view.Get(), "handshakeTimeoutMs")) {
-      theHandshakeTimeout = std::chrono::milliseconds(*timeout);
-   }
-   const std::string path = ChooseLibraryPath(libraryDirectory, view.Get());
-   const bool fips = Service::ReadSetting(view.Get(), "fips", false);
-   if (fips) {
-      SSL_RequestFIPSMode();
-   }
-   SSL_Init(nullptr, path.empty() ? nullptr : path.c_str(), nullptr);
+   SSL_Init(nullptr, libraryDirectory.empty() ? nullptr : libraryDirectory.c_str(), nullptr);
    LogDefault(Logger::kInfo, "Tarvex::InitSSL: handshakeTimeoutUs = %1",
               GetHandshakeTimeout().count());
-   if (fips || SSL_IsFIPSModeOn()) {
-      LogDefault(Logger::kInfo, "Tarvex::InitSSL: FIPS mode = %1", SSL_IsFIPSModeOn());
+   if (SSL_IsFIPSModeOn()) {
+      LogDefault(Logger::kInfo, "Tarvex::InitSSL: FIPS mode = %1", true);
    }
 }
 
 }  // namespace
+
+void ReadProcessSettings(Service::Config::View* view) {
+   if (const auto timeout = Service::FindSetting<int32_t>(view, "handshakeTimeoutMs")) {
+      theHandshakeTimeout = std::chrono::milliseconds(*timeout);
+   }
+   if (const std::string path = Service::ReadSetting(view, "libraryPath", ""); !path.empty()) {
+      LogDefault(Logger::kInfo, "Configured libraryPath = %1", path);
+      SSLSetLibraryFolder(path);
+   }
+   if (Service::ReadSetting(view, "fips", false)) {
+      SSL_RequestFIPSMode();
+   }
+}
 
 std::chrono::microseconds GetHandshakeTimeout() {
    return theHandshakeTimeout;
@@ -57,7 +54,14 @@ std::chrono::microseconds GetHandshakeTimeout() {
 
 void InitSSL(const std::string& libraryDirectory) {
    static std::once_flag once;
-   std::call_once(once, Initialise, libraryDirectory);
+   bool isFirst = false;
+   std::call_once(once, [&] {
+      Initialise(libraryDirectory);
+      isFirst = true;
+   });
+   if (!isFirst && !libraryDirectory.empty()) {
+      SSLLoadSharedLibraries(libraryDirectory.c_str());  // says which one is in use
+   }
 }
 
 void SetVerifySSLCertificates(VerifyType type) {

@@ -9,7 +9,7 @@
 #include "tarvex/platform/path.h"
 #include "tarvex/pool/completion_waiter.h"
 #include "tarvex/pool/thread_pool_fair.h"
-#include "tarvex/ssl/handshake_timeout.h"
+#include "tarvex/ssl/init_ssl.h"
 #include "tarvex/ssl/peer_verification.h"
 #include "tarvex/ssl/ssl_binding_info_impl.h"
 #include "tarvex/ssl/ssl_exceptions.h"

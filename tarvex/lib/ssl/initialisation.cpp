@@ -24,25 +24,9 @@ constinit std::atomic<int32_t> ignoreRefusals{0};
 constinit std::atomic<SSL_CTX*> defaultContext{nullptr};
 
 // Under the lock. Never destroyed: threads may still accept connections when main returns.
-struct State {
-   bool fips = false;
-   SSLDefaultFiles files;
-};
-State& Locked() {
-   static State& state = *new State;
-   return state;
-}
-
-void EnableFips() {
-   // The base provider reads keys and certificates, which the other does not.
-   if (!OSSL_PROVIDER_load(nullptr, "fips") || !OSSL_PROVIDER_load(nullptr, "base")) {
-      SSLPrintErrors(Log);
-      Panic("SSL Error: FIPS APIs are not available.\n");
-   }
-   if (EVP_default_properties_enable_fips(nullptr, 1) != 1) {
-      SSLPrintErrors(Log);
-      Panic("SSL Error: Failed to enable FIPS mode.\n");
-   }
+SSLDefaultFiles& LockedFiles() {
+   static SSLDefaultFiles& files = *new SSLDefaultFiles;
+   return files;
 }
 
 SSLDefaultFiles FindDefaultFiles() {
@@ -61,7 +45,7 @@ MXUserRecLock* SSLStateLock() {
 
 SSLDefaultFiles SSLGetDefaultFiles() {
    const MXUserRecGuard lock(SSLStateLock());
-   return Locked().files;
+   return LockedFiles();
 }
 
 void SSL_Init(char* (*findFolder)(const char* directory, void* data), const char* directory,
@@ -81,12 +65,9 @@ void SSL_Init(char* (*findFolder)(const char* directory, void* data), const char
    // The crypto library writes to sockets in a way that ends the process when the peer has gone.
    Tarvex::Platform::SecureStandardStreams();
    OPENSSL_init_ssl(0, nullptr);
-   if (Locked().fips && !SSL_IsFIPSModeOn()) {
-      EnableFips();
-   }
-   Log("lib/ssl: OpenSSL using %s for RAND\n", Locked().fips ? "FIPS_drbg" : "RAND_SSLeay");
+   Log("lib/ssl: OpenSSL using %s for RAND\n", SSL_IsFIPSModeOn() ? "FIPS_drbg" : "RAND_SSLeay");
    defaultContext = SSL_NewContext();
-   Locked().files = FindDefaultFiles();
+   LockedFiles() = FindDefaultFiles();
    ERR_clear_error();
    initialised = true;
 }
@@ -97,7 +78,7 @@ void SSL_Exit() {
       return;
    }
    SSL_CTX_free(defaultContext.exchange(nullptr));
-   Locked().files = {};
+   LockedFiles() = {};
    SSLForgetDHParams();
 }
 
@@ -128,18 +109,6 @@ int32_t SSL_GetVerifySSLCertificates() {
 
 void SSL_SetVerifySSLCertificates(int32_t value) {
    ignoreRefusals = value;
-}
-
-void SSL_RequestFIPSMode() {
-   const MXUserRecGuard lock(SSLStateLock());
-   if (!Locked().fips && initialised) {
-      EnableFips();
-   }
-   Locked().fips = true;
-}
-
-bool SSL_IsFIPSModeOn() {
-   return SSLAreLibrariesLoaded() && EVP_default_properties_is_fips_enabled(nullptr) == 1;
 }
 
 bool SSL_IsInitialized() {

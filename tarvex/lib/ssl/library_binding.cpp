@@ -1,12 +1,16 @@
 #include "tarvex/lib/ssl/library_binding.h"
 
+#include <algorithm>
 #include <atomic>
 #include <iterator>
+#include <string_view>
+#include <utility>
 
 #include "tarvex/lib/file/safe_directory.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/report/report.h"
 #include "tarvex/lib/ssl/crypto_library.h"
+#include "tarvex/lib/ssl/state.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/module.h"
@@ -45,6 +49,12 @@ constexpr CryptoFunction kCryptoFunctions[] = {
 // Held while one thread searches and binds. Logging needs no crypto library, so it may be used.
 Mutex bindingMutex;
 std::atomic<bool> bound;
+bool fipsWanted TARVEX_GUARDED_BY(bindingMutex) = false;
+
+std::string& LibraryFolder() TARVEX_REQUIRES(bindingMutex) {
+   static std::string& folder = *new std::string;
+   return folder;
+}
 
 template <typename Function>
 Function* Resolve(void* module, const char* name) {
@@ -59,9 +69,10 @@ unsigned long Version(void* crypto) {
    return Resolve<decltype(OpenSSL_version_num)>(crypto, "OpenSSL_version_num")();
 }
 
-std::string FolderOf(const void* address) {
+std::string PathOf(void* crypto) {
    Module module;
-   return FindModule(address, module) ? std::string(ParentPath(module.path)) : std::string();
+   return FindModule(FindSymbol(crypto, "OpenSSL_version_num"), module) ? std::string(module.path)
+                                                                        : std::string();
 }
 
 // Both in the process, or the TLS file fetched from where the crypto file came from: a second
@@ -78,10 +89,54 @@ bool FindLoadedLibraries(SSLLibraries& libraries) {
    libraries.tls = FindLoadedModule(kTlsFile);
    std::string failure;
    if (!libraries.tls) {
-      const std::string folder = FolderOf(FindSymbol(libraries.crypto, "OpenSSL_version_num"));
+      const std::string folder(ParentPath(PathOf(libraries.crypto)));
       libraries.tls = LoadModule(JoinPath(folder, kTlsFile), failure);
    }
    return libraries.tls || (libraries.tls = LoadModule(kTlsFile, failure)) != nullptr;
+}
+
+// What EnableFips calls.
+constexpr std::string_view kFipsFunctions[] = {"ERR_error_string_n", "ERR_get_error",
+                                               "EVP_default_properties_enable_fips",
+                                               "OSSL_PROVIDER_load"};
+
+void EnableFips() {
+   // The base provider reads keys and certificates, which the other does not.
+   if (!OSSL_PROVIDER_load(nullptr, "fips") || !OSSL_PROVIDER_load(nullptr, "base")) {
+      SSLPrintErrors(Log);
+      Panic("SSL Error: FIPS APIs are not available.\n");
+   }
+   if (EVP_default_properties_enable_fips(nullptr, 1) != 1) {
+      SSLPrintErrors(Log);
+      Panic("SSL Error: Failed to enable FIPS mode.\n");
+   }
+}
+
+void BindFunctions(const SSLLibraries& libraries, bool forFips) {
+   for (size_t i = 0; i < std::size(kCryptoFunctions); ++i) {
+      const auto& [name, exists] = kCryptoFunctions[i];
+      const bool isForFips = std::find(std::begin(kFipsFunctions), std::end(kFipsFunctions),
+                                       name) != std::end(kFipsFunctions);
+      if (!exists || isForFips != forFips) {
+         continue;
+      }
+      void* function = FindSymbol(libraries.crypto, name);
+      function = function ? function : Resolve<void>(libraries.tls, name);
+      std::atomic_ref(TarvexCryptoSlots[i]).store(function, std::memory_order_release);
+   }
+}
+
+// Names the library in use to those who want one from a folder.
+void TellLibrary(const std::string& folder) {
+   const std::string path = PathOf(FindLoadedModule(kCryptoFile));
+   std::string wanted, used;
+   if (GetRealPath(folder, wanted) && GetRealPath(std::string(ParentPath(path)), used) &&
+       JoinPath(used, "").starts_with(JoinPath(wanted, ""))) {
+      Log("lib/ssl: The crypto library in use is %s\n", path.c_str());
+   } else {
+      Warning("lib/ssl: The crypto library in use is %s, not one from %s\n", path.c_str(),
+              folder.c_str());
+   }
 }
 
 void Bind(const char* libdir) TARVEX_REQUIRES(bindingMutex) {
@@ -94,15 +149,12 @@ void Bind(const char* libdir) TARVEX_REQUIRES(bindingMutex) {
    // free what threads amid a handshake still use.
    Resolve<decltype(OPENSSL_init_crypto)>(libraries.crypto, "OPENSSL_init_crypto")(
          OPENSSL_INIT_NO_ATEXIT, nullptr);
-   for (size_t i = 0; i < std::size(kCryptoFunctions); ++i) {
-      const auto& [name, exists] = kCryptoFunctions[i];
-      if (!exists) {
-         continue;
-      }
-      void* function = FindSymbol(libraries.crypto, name);
-      function = function ? function : Resolve<void>(libraries.tls, name);
-      std::atomic_ref(TarvexCryptoSlots[i]).store(function, std::memory_order_release);
+   // Others wait meanwhile: nobody computes without FIPS mode.
+   BindFunctions(libraries, true);
+   if (fipsWanted) {
+      EnableFips();
    }
+   BindFunctions(libraries, false);
    bound.store(true, std::memory_order_release);
 }
 
@@ -110,16 +162,32 @@ void Bind(const char* libdir) TARVEX_REQUIRES(bindingMutex) {
 
 void SSLLoadSharedLibraries(const char* libdir) {
    const MutexLock lock(bindingMutex);
+   const std::string folder = libdir ? libdir : LibraryFolder();
    if (!bound.load(std::memory_order_relaxed)) {
-      Bind(libdir);
-   } else if (libdir) {
-      Module module;
-      FindModule(FindSymbol(FindLoadedModule(kCryptoFile), "OpenSSL_version_num"), module);
-      if (!module.path.starts_with(libdir)) {
-         Log("%s: %s is in use already; libraries below %s are not looked for.\n", __func__,
-             std::string(module.path).c_str(), libdir);
-      }
+      Bind(folder.empty() ? nullptr : folder.c_str());
    }
+   if (!folder.empty()) {
+      TellLibrary(folder);
+   }
+}
+
+void SSLSetLibraryFolder(const std::string& libdir) {
+   const MutexLock lock(bindingMutex);
+   LibraryFolder() = libdir;
+   if (!libdir.empty() && bound.load(std::memory_order_relaxed)) {
+      TellLibrary(libdir);
+   }
+}
+
+void SSL_RequestFIPSMode() {
+   const MutexLock lock(bindingMutex);
+   if (!std::exchange(fipsWanted, true) && bound.load(std::memory_order_relaxed)) {
+      EnableFips();
+   }
+}
+
+bool SSL_IsFIPSModeOn() {
+   return SSLAreLibrariesLoaded() && EVP_default_properties_is_fips_enabled(nullptr) == 1;
 }
 
 bool SSLAreLibrariesLoaded() {

@@ -5,13 +5,21 @@
 // How this library comes to the crypto library. It never links it: the first call of any of its
 // functions, from any thread, loads the two files and binds them all, for the life of the process.
 
-// Binds now, with a folder to look in before the system's own. A library bound earlier stays, and
-// is logged when a folder is given that it did not come from. Ends the process when no usable pair
-// is found.
+// Binds now, with a folder to look in before the system's own; null for the one that was set. A
+// library bound earlier stays. Warns when the one in use did not come from the folder, and ends the
+// process when no usable pair is found.
 void SSLLoadSharedLibraries(const char* libdir);
 
 // Whether that has happened.
 bool SSLAreLibrariesLoaded();
+
+// The folder for whoever comes first. Warns when the library came from another one already.
+void SSLSetLibraryFolder(const std::string& libdir);
+
+// Allows only what FIPS 140 does: from now on, or from the first call of the crypto library on.
+// Ends the process when that library cannot do it.
+void SSL_RequestFIPSMode();
+bool SSL_IsFIPSModeOn();
 
 // The two loaded files.
 struct SSLLibraries {

@@ -22,11 +22,6 @@ SSLDefaultFiles SSLGetDefaultFiles();
 // See SSL_GetVerifySSLCertificates.
 void SSL_SetVerifySSLCertificates(int32_t value);
 
-// Allows only what FIPS 140 does, from now on or, before SSL_Init, from then on. Ends the process
-// when the crypto library cannot do that.
-void SSL_RequestFIPSMode();
-bool SSL_IsFIPSModeOn();
-
 bool SSL_IsInitialized();
 
 // Writes each error that the crypto library recorded on this thread as a line, by Log or Warning,
