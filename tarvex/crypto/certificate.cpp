@@ -2,6 +2,7 @@
 #include "tarvex/crypto/certificate_impl.h"
 #include "tarvex/crypto/crypto_exception.h"
 #include "tarvex/crypto/key_impl.h"
+#include "tarvex/crypto/named_file.h"
 #include "tarvex/crypto/pem.h"
 #include "tarvex/lib/ssl/verify_internal.h"
 
@@ -135,6 +136,7 @@ Ref<CertificateImpl> CopyChain(const Certificate* certificate) {
 void CreateCertificate(const std::string& path, const std::string& passPhrase,
                        Ref<Certificate>& certificate) {
    const CryptoErrorScope errors;
+   const NamedFile file(path);
    const std::string what = ":unable to load " + path;
    const SecretBytes text = ReadPemFile(path, what);
    const BioHandle pem = OpenPem(text.data(), static_cast<int32_t>(text.size()), what);

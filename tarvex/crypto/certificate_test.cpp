@@ -8,6 +8,7 @@
 #include "tarvex/crypto/certificate_impl.h"
 #include "tarvex/crypto/crypto_exception.h"
 #include "tarvex/crypto/key_impl.h"
+#include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/certificates.h"
 #include "tarvex/testing/folder.h"
 
@@ -141,7 +142,10 @@ TEST_F(CertificateTest, OpensPrivateKeys) {
       EXPECT_EQ(EVP_PKEY_eq(GetParsed(*fromDer).get(), GetParsed(*key).get()), 1);
    }
    Ref<PrivateKey> key;
+   const CapturedLog log;
    EXPECT_THROW(CreatePrivateKey(Path("missing"), "", key), CryptoException);
+   ASSERT_EQ(log.Lines().size(), 1u);
+   EXPECT_NE(log.Lines()[0].find(Path("missing")), std::string::npos);
    EXPECT_THROW(CreatePrivateKey(Path("a.crt"), "", key), CryptoException);
 }
 

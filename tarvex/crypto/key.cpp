@@ -1,6 +1,7 @@
 #include "tarvex/core/exception.h"
 #include "tarvex/crypto/crypto_exception.h"
 #include "tarvex/crypto/key_impl.h"
+#include "tarvex/crypto/named_file.h"
 #include "tarvex/crypto/pem.h"
 
 namespace Tarvex::Crypto {
@@ -86,6 +87,7 @@ Ref<PublicKeyImpl> MakePublicKey(const X509* certificate, bool withPem) {
 void CreatePrivateKey(const std::string& path, const std::string& passPhrase,
                       Ref<PrivateKey>& key) {
    const CryptoErrorScope errors;
+   const NamedFile file(path);
    const std::string what = ": unable to load BIO";
    const SecretBytes text = ReadPemFile(path, what);
    const BioHandle pem = OpenPem(text.data(), static_cast<int32_t>(text.size()), what);
@@ -105,6 +107,7 @@ void CreatePrivateKey(const unsigned char* data, int32_t length, Ref<PrivateKey>
 
 void CreatePublicKey(const std::string& path, const std::string& passPhrase, Ref<PublicKey>& key) {
    const CryptoErrorScope errors;
+   const NamedFile file(path);
    const std::string what = ":unable to load " + path;
    const SecretBytes text = ReadPemFile(path, what);
    const BioHandle pem = OpenPem(text.data(), static_cast<int32_t>(text.size()), what);

@@ -5,6 +5,7 @@
 #include "tarvex/core/exception.h"
 #include "tarvex/crypto/key_impl.h"
 #include "tarvex/crypto/key_store_file.h"
+#include "tarvex/crypto/named_file.h"
 #include "tarvex/lib/file/secret_file.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/platform/error.h"
@@ -64,6 +65,7 @@ private:
 
 void KeyStoreImpl::Save(const std::string& path, KeystoreFormat format) const {
    VERIFY(format == KeystoreFormat::Native);
+   const NamedFile named(path);
    const SecretBytes old = ReadKeyStore(path);
    SecretBytes file;
    for (const KeyStoreRecord& record : SplitKeyStore(old)) {
@@ -95,6 +97,7 @@ void KeyStoreImpl::Save(const std::string& path, KeystoreFormat format) const {
 
 void CreateKeyStore(const std::string& path, KeystoreFormat format, Ref<KeyStore>& store) {
    VERIFY(format == KeystoreFormat::Native);
+   const NamedFile named(path);
    const SecretBytes file = ReadKeyStore(path);
    const std::vector<KeyStoreRecord> records = SplitKeyStore(file);
    // The first of its kind counts; without one the payload is empty.

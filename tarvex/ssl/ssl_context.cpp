@@ -5,6 +5,7 @@
 #include "tarvex/config/read_setting.h"
 #include "tarvex/core/app_settings.h"
 #include "tarvex/crypto/crypto_exception.h"
+#include "tarvex/crypto/named_file.h"
 #include "tarvex/crypto/parsed_form.h"
 #include "tarvex/lib/ssl/crypto_objects.h"
 #include "tarvex/platform/mutex.h"
@@ -115,23 +116,20 @@ void SSLContextImpl::AddTrustedCertificates() {
 
 void SSLContextImpl::LoadVerifyLocations(const std::string& caFile, const std::string& caPath) {
    const CryptoErrorScope errors;
-   SSL_CTX* const context = _context->native_handle();
-   const auto native = [](const std::string& path) {
-      std::string text;
-      if (!Platform::ToNativePath(path, text)) {
+   const auto load = [this](const std::string& path, const auto& loadLocation) {
+      if (path.empty()) {
+         return;
+      }
+      *_hasAuthorities = true;
+      const Crypto::NamedFile named(path);
+      std::string native;
+      if (!Platform::ToNativePath(path, native)) {
          throw SystemException();
       }
-      return text;
+      Check(loadLocation(_context->native_handle(), native.c_str()) == 1);
    };
-   if (!caFile.empty() || !caPath.empty()) {
-      *_hasAuthorities = true;
-   }
-   if (!caFile.empty()) {
-      Check(SSL_CTX_load_verify_locations(context, native(caFile).c_str(), nullptr) == 1);
-   }
-   if (!caPath.empty()) {
-      Check(SSL_CTX_load_verify_locations(context, nullptr, native(caPath).c_str()) == 1);
-   }
+   load(caFile, SSL_CTX_load_verify_file);
+   load(caPath, SSL_CTX_load_verify_dir);
 }
 
 void SSLContextImpl::EnableCRLCheck() {

@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "tarvex/crypto/crypto_exception.h"
+#include "tarvex/crypto/named_file.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/mutex.h"
 #include "tarvex/platform/path.h"
@@ -95,6 +96,7 @@ void Check(bool succeeded) {
 // count here as well.
 void UseClientAuthorities(SSL* connection, const std::string& file) {
    const CryptoErrorScope errors;
+   const Crypto::NamedFile named(file);
    std::string path;
    if (!Platform::ToNativePath(file, path)) {
       throw SystemException();
