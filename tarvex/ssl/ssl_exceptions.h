@@ -47,7 +47,7 @@ public:
    // Null when the peer sent none. No reference is added.
    Crypto::Certificate* GetPeerCertificate() const { return _peerCertificate.Get(); }
    bool IsSelfSigned() const { return _selfSigned; }
-   // One bit for each kind of problem.
+   // Bits of SSLProblem (lib/ssl/verify.h).
    uint64_t GetProblemMask() const { return _problemMask; }
    const std::string& GetProblemText() const { return _problemText; }
 

@@ -10,8 +10,6 @@ namespace {
 using StoreHandle = std::unique_ptr<X509_STORE, CryptoReleaser<X509_STORE_free>>;
 using ContextHandle = std::unique_ptr<X509_STORE_CTX, CryptoReleaser<X509_STORE_CTX_free>>;
 
-constexpr uint64_t kCheckFailed = uint64_t{1} << 35;
-
 // Notes every error and lets the check go on to the next.
 int CollectProblem(int isOk, X509_STORE_CTX* context) {
    if (!isOk) {
@@ -34,7 +32,7 @@ uint64_t CheckChain(X509_STORE_CTX* connection) {
                            X509_STORE_CTX_get0_untrusted(connection)) != 1) {
       Warning("%s: The system's authorities cannot be asked.\n",
               "SSLVerifyCertAgainstExternalStore");
-      return kCheckFailed;
+      return kSSLProblemCheckFailed;
    }
    // Strength of keys and usage count here as they do for the connection. Revocation lists are the
    // connection's alone.
@@ -46,7 +44,7 @@ uint64_t CheckChain(X509_STORE_CTX* connection) {
    X509_STORE_CTX_set_app_data(context.get(), &problems);
    X509_STORE_CTX_set_verify_cb(context.get(), CollectProblem);
    if (X509_verify_cert(context.get()) != 1 && problems == 0) {
-      problems = kCheckFailed;
+      problems = kSSLProblemCheckFailed;
    }
    return problems;
 }

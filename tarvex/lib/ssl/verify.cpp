@@ -50,7 +50,7 @@ bool SSLCheckHostName(X509* certificate, SSLVerifyParam* param) {
       return true;
    }
    SSLAddProblem(param, "Host name does not match the subject name(s) in certificate.",
-                 uint64_t{1} << 1);
+                 kSSLProblemName);
    return false;
 }
 
@@ -72,7 +72,8 @@ bool SSLCheckServerAuthUsage(const X509* certificate, SSLVerifyParam* param) {
    if (SSLHasExtendedKeyUsage(certificate, NID_server_auth)) {
       return true;
    }
-   SSLAddProblem(param, "Invalid certificate usage. Non server auth key usage.", uint64_t{1} << 39);
+   SSLAddProblem(param, "Invalid certificate usage. Non server auth key usage.",
+                 kSSLProblemServerUsage);
    return false;
 }
 
@@ -80,7 +81,7 @@ bool CheckVersion(const X509* certificate, SSLVerifyParam* param) {
    if (X509_get_version(certificate) >= X509_VERSION_3) {
       return true;
    }
-   SSLAddProblem(param, "Certificate with insecure version less than 3", uint64_t{1} << 38);
+   SSLAddProblem(param, "Certificate with insecure version less than 3", kSSLProblemVersion);
    return false;
 }
 

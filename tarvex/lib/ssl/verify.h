@@ -20,6 +20,57 @@ enum SSLVerifyResult : uint32_t {
    kSSLTrusted = 5,  // a trusted chain, and the name is right
 };
 
+// What is wrong with a peer's certificate: the bits of SSLVerifyParam::problemMask.
+//
+// One that has expired, or is not valid yet, shows as kSSLProblemTime. An unknown authority shows
+// as kSSLProblemUntrustedRoot, kSSLProblemIncompleteChain or, when the peer signed for itself,
+// kSSLProblemSelfSigned. The system's authorities, who are asked too, report each problem of a
+// chain by the bit with "Chain", and those of the peer's own certificate by the other as well.
+enum SSLProblem : uint64_t {
+   kSSLProblemSelfSigned = uint64_t{1} << 0,
+   kSSLProblemName = uint64_t{1} << 1,
+   kSSLProblemChainTime = uint64_t{1} << 2,
+   kSSLProblemChainTimeNesting = uint64_t{1} << 3,
+   kSSLProblemChainRevoked = uint64_t{1} << 4,
+   kSSLProblemChainSignature = uint64_t{1} << 5,
+   kSSLProblemChainUsage = uint64_t{1} << 6,
+   kSSLProblemChainUntrustedRoot = uint64_t{1} << 7,
+   kSSLProblemChainRevocationUnknown = uint64_t{1} << 8,
+   kSSLProblemChainCycle = uint64_t{1} << 9,
+   kSSLProblemChainDistrusted = uint64_t{1} << 10,
+   kSSLProblemInvalidExtension = uint64_t{1} << 11,
+   kSSLProblemPolicyConstraints = uint64_t{1} << 12,
+   kSSLProblemBasicConstraints = uint64_t{1} << 13,
+   kSSLProblemNameConstraints = uint64_t{1} << 14,
+   kSSLProblemUnsupportedNameConstraint = uint64_t{1} << 15,
+   kSSLProblemMissingNameConstraint = uint64_t{1} << 16,
+   kSSLProblemNameNotPermitted = uint64_t{1} << 17,
+   kSSLProblemNameExcluded = uint64_t{1} << 18,
+   kSSLProblemRevocationStale = uint64_t{1} << 19,
+   kSSLProblemMissingPolicy = uint64_t{1} << 20,
+   kSSLProblemChainCriticalExtension = uint64_t{1} << 21,
+   kSSLProblemTime = uint64_t{1} << 22,
+   kSSLProblemTimeNesting = uint64_t{1} << 23,
+   kSSLProblemRevoked = uint64_t{1} << 24,
+   kSSLProblemSignature = uint64_t{1} << 25,
+   kSSLProblemUsage = uint64_t{1} << 26,
+   kSSLProblemUntrustedRoot = uint64_t{1} << 27,
+   kSSLProblemRevocationUnknown = uint64_t{1} << 28,
+   kSSLProblemCycle = uint64_t{1} << 29,
+   kSSLProblemDistrusted = uint64_t{1} << 30,
+   kSSLProblemIncompleteChain = uint64_t{1} << 31,
+   kSSLProblemTrustListTime = uint64_t{1} << 32,
+   kSSLProblemTrustListSignature = uint64_t{1} << 33,
+   kSSLProblemTrustListUsage = uint64_t{1} << 34,
+   kSSLProblemCheckFailed = uint64_t{1} << 35,
+   kSSLProblemShortKey = uint64_t{1} << 36,
+   kSSLProblemWeakDigest = uint64_t{1} << 37,
+   kSSLProblemVersion = uint64_t{1} << 38,
+   kSSLProblemServerUsage = uint64_t{1} << 39,
+   kSSLProblemCriticalExtension = uint64_t{1} << 40,
+   kSSLProblemOther = uint64_t{1} << 63,
+};
+
 // What a handshake expects of its peer, and what it found. Belongs to one connection; the caller
 // zeroes it, fills the first part, and keeps it until the handshake has ended.
 struct SSLVerifyParam {
@@ -39,7 +90,7 @@ struct SSLVerifyParam {
    uint32_t result;  // SSLVerifyResult
    bool selfSigned;
    char problemText[512];  // a list for people, cut where the room ends
-   uint64_t problemMask;   // all problems, as bits (see verify_problem.h)
+   uint64_t problemMask;   // all problems, as bits of SSLProblem
    uint32_t checkFlags;    // SSLCheckFlag
 };
 

@@ -67,78 +67,103 @@ constexpr const char* kMessages[] = {
       "authentication.",
 };
 
-constexpr int kCheckFailed = 35;
-constexpr int kNoBit = -1;
-
 // What an error of the crypto library means: to the connection's own check, and to that of the
 // system's authorities, which tells the chain from the peer's certificate.
 struct VerifyError {
    int error;
-   int connection;
-   int chain;
-   int peer = kNoBit;
+   uint64_t connection;
+   uint64_t chain;
+   uint64_t peer = 0;
 };
 
 constexpr VerifyError kVerifyErrors[] = {
-      {X509_V_ERR_UNSPECIFIED, kSSLOtherProblem, kCheckFailed},
-      {X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT, 27, 31},
-      {X509_V_ERR_UNABLE_TO_GET_CRL, 28, 8, 28},
-      {X509_V_ERR_UNABLE_TO_DECRYPT_CERT_SIGNATURE, 25, 5, 25},
-      {X509_V_ERR_UNABLE_TO_DECRYPT_CRL_SIGNATURE, 28, 8, 28},
-      {X509_V_ERR_UNABLE_TO_DECODE_ISSUER_PUBLIC_KEY, 25, 5, 25},
-      {X509_V_ERR_NO_ISSUER_PUBLIC_KEY, 25, 5, 25},
-      {X509_V_ERR_CERT_SIGNATURE_FAILURE, 25, 5, 25},
-      {X509_V_ERR_CRL_SIGNATURE_FAILURE, 25, 8, 28},
-      {X509_V_ERR_CERT_NOT_YET_VALID, 22, 2, 22},
-      {X509_V_ERR_CERT_HAS_EXPIRED, 22, 2, 22},
-      {X509_V_ERR_CRL_NOT_YET_VALID, 22, 19, 19},
-      {X509_V_ERR_CRL_HAS_EXPIRED, 22, 19, 19},
-      {X509_V_ERR_ERROR_IN_CERT_NOT_BEFORE_FIELD, 26, 2, 22},
-      {X509_V_ERR_ERROR_IN_CERT_NOT_AFTER_FIELD, 26, 2, 22},
-      {X509_V_ERR_ERROR_IN_CRL_LAST_UPDATE_FIELD, 26, 8, 28},
-      {X509_V_ERR_ERROR_IN_CRL_NEXT_UPDATE_FIELD, 26, 8, 28},
-      {X509_V_ERR_OUT_OF_MEM, kCheckFailed, kCheckFailed},
-      {X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT, 0, 7, 27},
-      {X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN, 27, 7, 27},
-      {X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY, 27, 31},
-      {X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE, 25, 31},
-      {X509_V_ERR_CERT_CHAIN_TOO_LONG, 25, 13},
-      {X509_V_ERR_CERT_REVOKED, 24, 4, 24},
-      {X509_V_ERR_INVALID_CA, 26, 13},
-      {X509_V_ERR_PATH_LENGTH_EXCEEDED, 29, 13},
-      {X509_V_ERR_INVALID_PURPOSE, 26, 6, 26},
-      {X509_V_ERR_CERT_UNTRUSTED, 30, 10, 30},
-      {X509_V_ERR_CERT_REJECTED, 30, 10, 30},
-      {X509_V_ERR_SUBJECT_ISSUER_MISMATCH, 26, 31},
-      {X509_V_ERR_AKID_SKID_MISMATCH, 26, 31},
-      {X509_V_ERR_AKID_ISSUER_SERIAL_MISMATCH, 26, 31},
-      {X509_V_ERR_KEYUSAGE_NO_CERTSIGN, 25, 6, 26},
-      {X509_V_ERR_UNABLE_TO_GET_CRL_ISSUER, 28, 8, 28},
-      {X509_V_ERR_UNHANDLED_CRITICAL_EXTENSION, 40, 21},
-      {X509_V_ERR_KEYUSAGE_NO_CRL_SIGN, 25, 8, 28},
-      {X509_V_ERR_UNHANDLED_CRITICAL_CRL_EXTENSION, 40, 8, 28},
-      {X509_V_ERR_INVALID_NON_CA, 26, 13},
-      {X509_V_ERR_PROXY_PATH_LENGTH_EXCEEDED, 26, 13},
-      {X509_V_ERR_KEYUSAGE_NO_DIGITAL_SIGNATURE, 25, 6, 26},
-      {X509_V_ERR_PROXY_CERTIFICATES_NOT_ALLOWED, 26, 6, 26},
-      {X509_V_ERR_INVALID_EXTENSION, kSSLOtherProblem, 11},
-      {X509_V_ERR_INVALID_POLICY_EXTENSION, kSSLOtherProblem, 12},
-      {X509_V_ERR_NO_EXPLICIT_POLICY, kSSLOtherProblem, 20},
-      {X509_V_ERR_PERMITTED_VIOLATION, kSSLOtherProblem, 17},
-      {X509_V_ERR_EXCLUDED_VIOLATION, kSSLOtherProblem, 18},
-      {X509_V_ERR_SUBTREE_MINMAX, kSSLOtherProblem, 15},
-      {X509_V_ERR_DIFFERENT_CRL_SCOPE, kSSLOtherProblem, 8, 28},
-      {X509_V_ERR_CRL_PATH_VALIDATION_ERROR, kSSLOtherProblem, 8, 28},
-      {X509_V_ERR_UNSUPPORTED_CONSTRAINT_TYPE, kSSLOtherProblem, 14},
-      {X509_V_ERR_UNSUPPORTED_CONSTRAINT_SYNTAX, kSSLOtherProblem, 14},
-      {X509_V_ERR_UNSUPPORTED_NAME_SYNTAX, kSSLOtherProblem, 14},
-      {X509_V_ERR_APPLICATION_VERIFICATION, kCheckFailed, kCheckFailed},
-      {X509_V_ERR_EE_KEY_TOO_SMALL, 36, 36},
-      {X509_V_ERR_CA_KEY_TOO_SMALL, 36, 36},
-      {X509_V_ERR_CA_MD_TOO_WEAK, 37, 37},
+      {X509_V_ERR_UNSPECIFIED, kSSLProblemOther, kSSLProblemCheckFailed},
+      {X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT, kSSLProblemUntrustedRoot, kSSLProblemIncompleteChain},
+      {X509_V_ERR_UNABLE_TO_GET_CRL, kSSLProblemRevocationUnknown,
+       kSSLProblemChainRevocationUnknown, kSSLProblemRevocationUnknown},
+      {X509_V_ERR_UNABLE_TO_DECRYPT_CERT_SIGNATURE, kSSLProblemSignature, kSSLProblemChainSignature,
+       kSSLProblemSignature},
+      {X509_V_ERR_UNABLE_TO_DECRYPT_CRL_SIGNATURE, kSSLProblemRevocationUnknown,
+       kSSLProblemChainRevocationUnknown, kSSLProblemRevocationUnknown},
+      {X509_V_ERR_UNABLE_TO_DECODE_ISSUER_PUBLIC_KEY, kSSLProblemSignature,
+       kSSLProblemChainSignature, kSSLProblemSignature},
+      {X509_V_ERR_NO_ISSUER_PUBLIC_KEY, kSSLProblemSignature, kSSLProblemChainSignature,
+       kSSLProblemSignature},
+      {X509_V_ERR_CERT_SIGNATURE_FAILURE, kSSLProblemSignature, kSSLProblemChainSignature,
+       kSSLProblemSignature},
+      {X509_V_ERR_CRL_SIGNATURE_FAILURE, kSSLProblemSignature, kSSLProblemChainRevocationUnknown,
+       kSSLProblemRevocationUnknown},
+      {X509_V_ERR_CERT_NOT_YET_VALID, kSSLProblemTime, kSSLProblemChainTime, kSSLProblemTime},
+      {X509_V_ERR_CERT_HAS_EXPIRED, kSSLProblemTime, kSSLProblemChainTime, kSSLProblemTime},
+      {X509_V_ERR_CRL_NOT_YET_VALID, kSSLProblemTime, kSSLProblemRevocationStale,
+       kSSLProblemRevocationStale},
+      {X509_V_ERR_CRL_HAS_EXPIRED, kSSLProblemTime, kSSLProblemRevocationStale,
+       kSSLProblemRevocationStale},
+      {X509_V_ERR_ERROR_IN_CERT_NOT_BEFORE_FIELD, kSSLProblemUsage, kSSLProblemChainTime,
+       kSSLProblemTime},
+      {X509_V_ERR_ERROR_IN_CERT_NOT_AFTER_FIELD, kSSLProblemUsage, kSSLProblemChainTime,
+       kSSLProblemTime},
+      {X509_V_ERR_ERROR_IN_CRL_LAST_UPDATE_FIELD, kSSLProblemUsage,
+       kSSLProblemChainRevocationUnknown, kSSLProblemRevocationUnknown},
+      {X509_V_ERR_ERROR_IN_CRL_NEXT_UPDATE_FIELD, kSSLProblemUsage,
+       kSSLProblemChainRevocationUnknown, kSSLProblemRevocationUnknown},
+      {X509_V_ERR_OUT_OF_MEM, kSSLProblemCheckFailed, kSSLProblemCheckFailed},
+      {X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT, kSSLProblemSelfSigned, kSSLProblemChainUntrustedRoot,
+       kSSLProblemUntrustedRoot},
+      {X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN, kSSLProblemUntrustedRoot,
+       kSSLProblemChainUntrustedRoot, kSSLProblemUntrustedRoot},
+      {X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY, kSSLProblemUntrustedRoot,
+       kSSLProblemIncompleteChain},
+      {X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE, kSSLProblemSignature,
+       kSSLProblemIncompleteChain},
+      {X509_V_ERR_CERT_CHAIN_TOO_LONG, kSSLProblemSignature, kSSLProblemBasicConstraints},
+      {X509_V_ERR_CERT_REVOKED, kSSLProblemRevoked, kSSLProblemChainRevoked, kSSLProblemRevoked},
+      {X509_V_ERR_INVALID_CA, kSSLProblemUsage, kSSLProblemBasicConstraints},
+      {X509_V_ERR_PATH_LENGTH_EXCEEDED, kSSLProblemCycle, kSSLProblemBasicConstraints},
+      {X509_V_ERR_INVALID_PURPOSE, kSSLProblemUsage, kSSLProblemChainUsage, kSSLProblemUsage},
+      {X509_V_ERR_CERT_UNTRUSTED, kSSLProblemDistrusted, kSSLProblemChainDistrusted,
+       kSSLProblemDistrusted},
+      {X509_V_ERR_CERT_REJECTED, kSSLProblemDistrusted, kSSLProblemChainDistrusted,
+       kSSLProblemDistrusted},
+      {X509_V_ERR_SUBJECT_ISSUER_MISMATCH, kSSLProblemUsage, kSSLProblemIncompleteChain},
+      {X509_V_ERR_AKID_SKID_MISMATCH, kSSLProblemUsage, kSSLProblemIncompleteChain},
+      {X509_V_ERR_AKID_ISSUER_SERIAL_MISMATCH, kSSLProblemUsage, kSSLProblemIncompleteChain},
+      {X509_V_ERR_KEYUSAGE_NO_CERTSIGN, kSSLProblemSignature, kSSLProblemChainUsage,
+       kSSLProblemUsage},
+      {X509_V_ERR_UNABLE_TO_GET_CRL_ISSUER, kSSLProblemRevocationUnknown,
+       kSSLProblemChainRevocationUnknown, kSSLProblemRevocationUnknown},
+      {X509_V_ERR_UNHANDLED_CRITICAL_EXTENSION, kSSLProblemCriticalExtension,
+       kSSLProblemChainCriticalExtension},
+      {X509_V_ERR_KEYUSAGE_NO_CRL_SIGN, kSSLProblemSignature, kSSLProblemChainRevocationUnknown,
+       kSSLProblemRevocationUnknown},
+      {X509_V_ERR_UNHANDLED_CRITICAL_CRL_EXTENSION, kSSLProblemCriticalExtension,
+       kSSLProblemChainRevocationUnknown, kSSLProblemRevocationUnknown},
+      {X509_V_ERR_INVALID_NON_CA, kSSLProblemUsage, kSSLProblemBasicConstraints},
+      {X509_V_ERR_PROXY_PATH_LENGTH_EXCEEDED, kSSLProblemUsage, kSSLProblemBasicConstraints},
+      {X509_V_ERR_KEYUSAGE_NO_DIGITAL_SIGNATURE, kSSLProblemSignature, kSSLProblemChainUsage,
+       kSSLProblemUsage},
+      {X509_V_ERR_PROXY_CERTIFICATES_NOT_ALLOWED, kSSLProblemUsage, kSSLProblemChainUsage,
+       kSSLProblemUsage},
+      {X509_V_ERR_INVALID_EXTENSION, kSSLProblemOther, kSSLProblemInvalidExtension},
+      {X509_V_ERR_INVALID_POLICY_EXTENSION, kSSLProblemOther, kSSLProblemPolicyConstraints},
+      {X509_V_ERR_NO_EXPLICIT_POLICY, kSSLProblemOther, kSSLProblemMissingPolicy},
+      {X509_V_ERR_PERMITTED_VIOLATION, kSSLProblemOther, kSSLProblemNameNotPermitted},
+      {X509_V_ERR_EXCLUDED_VIOLATION, kSSLProblemOther, kSSLProblemNameExcluded},
+      {X509_V_ERR_SUBTREE_MINMAX, kSSLProblemOther, kSSLProblemUnsupportedNameConstraint},
+      {X509_V_ERR_DIFFERENT_CRL_SCOPE, kSSLProblemOther, kSSLProblemChainRevocationUnknown,
+       kSSLProblemRevocationUnknown},
+      {X509_V_ERR_CRL_PATH_VALIDATION_ERROR, kSSLProblemOther, kSSLProblemChainRevocationUnknown,
+       kSSLProblemRevocationUnknown},
+      {X509_V_ERR_UNSUPPORTED_CONSTRAINT_TYPE, kSSLProblemOther, kSSLProblemNameConstraints},
+      {X509_V_ERR_UNSUPPORTED_CONSTRAINT_SYNTAX, kSSLProblemOther, kSSLProblemNameConstraints},
+      {X509_V_ERR_UNSUPPORTED_NAME_SYNTAX, kSSLProblemOther, kSSLProblemNameConstraints},
+      {X509_V_ERR_APPLICATION_VERIFICATION, kSSLProblemCheckFailed, kSSLProblemCheckFailed},
+      {X509_V_ERR_EE_KEY_TOO_SMALL, kSSLProblemShortKey, kSSLProblemShortKey},
+      {X509_V_ERR_CA_KEY_TOO_SMALL, kSSLProblemShortKey, kSSLProblemShortKey},
+      {X509_V_ERR_CA_MD_TOO_WEAK, kSSLProblemWeakDigest, kSSLProblemWeakDigest},
 };
 
-constexpr VerifyError kUnknownError = {0, kSSLOtherProblem, kSSLOtherProblem};
+constexpr VerifyError kUnknownError = {0, kSSLProblemOther, kSSLProblemOther};
 
 const VerifyError& Find(int error) {
    for (const VerifyError& row : kVerifyErrors) {
@@ -147,10 +172,6 @@ const VerifyError& Find(int error) {
       }
    }
    return kUnknownError;
-}
-
-uint64_t Bit(int bit) {
-   return bit == kNoBit ? 0 : uint64_t{1} << bit;
 }
 
 }  // namespace
@@ -171,16 +192,15 @@ const char* SSLProblemMessage(int bit) {
 }
 
 uint64_t SSLProblemFromVerifyError(int error) {
-   return error == X509_V_OK ? 0 : Bit(Find(error).connection);
+   return error == X509_V_OK ? 0 : Find(error).connection;
 }
 
 bool SSLConcernsRevocation(int error) {
-   constexpr int kRevoked = 4, kStatusUnknown = 8, kStatusStale = 19;
-   const int problem = Find(error).chain;
-   return problem == kRevoked || problem == kStatusUnknown || problem == kStatusStale;
+   return Find(error).chain & (kSSLProblemChainRevoked | kSSLProblemChainRevocationUnknown |
+                               kSSLProblemRevocationStale);
 }
 
 uint64_t SSLProblemFromSystemError(int error, bool isPeerCertificate) {
    const VerifyError& row = Find(error);
-   return Bit(row.chain) | (isPeerCertificate ? Bit(row.peer) : 0);
+   return row.chain | (isPeerCertificate ? row.peer : 0);
 }

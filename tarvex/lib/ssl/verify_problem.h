@@ -4,10 +4,6 @@
 
 #include "tarvex/lib/ssl/verify.h"
 
-// Each kind of problem with a peer's certificate is a bit of SSLVerifyParam::problemMask.
-
-constexpr int kSSLOtherProblem = 63;
-
 // Adds a line to the block's list, cut where its room ends, and the bits.
 void SSLAddProblem(SSLVerifyParam* param, const char* text, uint64_t bits);
 
