@@ -155,5 +155,6 @@
 #include "tarvex/xml/parser.h"
 #include "tarvex/xml/parser_pool.h"
 #include "tarvex/xmlsec/canonicalizer.h"
+#include "tarvex/xmlsec/identifiers.h"
 #include "tarvex/xmlsec/key_info.h"
 #include "tarvex/xmlsec/signature.h"

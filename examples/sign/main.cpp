@@ -18,10 +18,6 @@ using namespace Tarvex::Xml::Security;
 
 namespace {
 
-constexpr char kCanonicalization[] = "http://www.w3.org/2001/10/xml-exc-c14n#";
-constexpr char kSignatureMethod[] = "http://www.w3.org/2001/04/xmldsig-more#rsa-sha256";
-constexpr char kDigestMethod[] = "http://www.w3.org/2001/04/xmlenc#sha256";
-
 class StandardOutput : public ObjectImpl, public virtual Writer {
 public:
    void Write(const char* data, int32_t length) override { std::cout.write(data, length); }
@@ -52,18 +48,18 @@ Certificates ReadCertificates(const std::vector<std::string>& files) {
 }
 
 ElementNode* FindSignature(ElementNode* root) {
-   return root->FindChildElement(ExpandedName{"http://www.w3.org/2000/09/xmldsig#", "Signature"});
+   return root->FindChildElement(ExpandedName{kSignatureNamespace, "Signature"});
 }
 
 void Sign(const std::string& keyFile, const Certificates& certificates, const std::string& uri) {
    const Ref<Document> document = ReadDocument();
    ElementNode* const root = document->GetRootElement();
    Ref<Signature> signature;
-   CreateBlankSignature(root, kCanonicalization, kSignatureMethod, "ds", signature);
+   CreateBlankSignature(root, kExclusiveCanonicalization, kRsaSha256, "ds", signature);
    Ref<SignatureReference> reference;
-   signature->AddReference(uri, kDigestMethod, reference);
+   signature->AddReference(uri, kSha256, reference);
    reference->AddEnvelopedSignatureTransform();
-   reference->SetCanonicalizationMethod(kCanonicalization);
+   reference->SetCanonicalizationMethod(kExclusiveCanonicalization);
    signature->SetX509KeyInfo(certificates);
    root->AppendChild(signature->GetElement());
    Ref<Crypto::PrivateKey> key;

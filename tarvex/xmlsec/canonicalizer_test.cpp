@@ -82,7 +82,7 @@ TEST(Canonicalizer, NeedsNoStackForDepthAndNoTimeForScopes) {
    }
    const Ref<Document> document = ParseDocument(open + closed);
    Ref<Canonicalizer> canonicalizer;
-   CreateCanonicalizer(std::string(kInclusiveCanonicalization), canonicalizer);
+   CreateCanonicalizer(kInclusiveCanonicalization, canonicalizer);
    const Ref<StringWriter> writer = CreateStringWriter();
    canonicalizer->Canonicalize(document->GetRootElement(), writer.Get());
    EXPECT_TRUE(writer->GetString() == open + closed);

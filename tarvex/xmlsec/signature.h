@@ -46,7 +46,12 @@ public:
    // and everything of `requiredURIs` is covered by that. Read only what you required: anybody may
    // have added the rest. The URIs are written as in references: "" is the whole document.
    // Throws for what cannot be told: no key, an unknown algorithm, an ID that is missing or double.
-   virtual bool Verify(KeyInfoResolver* resolver, const std::set<std::string>& requiredURIs) = 0;
+   //
+   // Two things are never signed. What stands inside the Signature element, though a search of the
+   // whole tree finds it: look for elements where they belong. And comments, which cut a text into
+   // several nodes: in "bob<!-- -->.evil" the first is "bob". EvaluateSimplePath reads texts whole.
+   [[nodiscard]] virtual bool Verify(KeyInfoResolver* resolver,
+                                     const std::set<std::string>& requiredURIs) = 0;
    // Writes the digests and the signature anew.
    virtual void Sign(Crypto::PrivateKey* key) = 0;
    // The new reference needs a canonicalization method, and the enveloped-signature transform when

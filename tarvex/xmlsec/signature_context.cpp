@@ -16,20 +16,20 @@ struct NamedHash {
 };
 
 constexpr NamedHash kDigestMethods[] = {
-      {"http://www.w3.org/2000/09/xmldsig#sha1", HashId::kSha1},
-      {"http://www.w3.org/2001/04/xmlenc#sha256", HashId::kSha256},
+      {kSha1, HashId::kSha1},
+      {kSha256, HashId::kSha256},
+      {kSha384, HashId::kSha384},
+      {kSha512, HashId::kSha512},
       {"http://www.w3.org/2001/04/xmlenc#sha384", HashId::kSha384},
-      {"http://www.w3.org/2001/04/xmlenc#sha512", HashId::kSha512},
-      {"http://www.w3.org/2001/04/xmldsig-more#sha384", HashId::kSha384},
       // Nobody has published this one, but there are documents that use it.
       {"http://www.w3.org/2000/09/xmldsig#sha384", HashId::kSha384},
 };
 
 constexpr NamedHash kSignatureMethods[] = {
-      {"http://www.w3.org/2000/09/xmldsig#rsa-sha1", HashId::kSha1},
-      {"http://www.w3.org/2001/04/xmldsig-more#rsa-sha256", HashId::kSha256},
-      {"http://www.w3.org/2001/04/xmldsig-more#rsa-sha384", HashId::kSha384},
-      {"http://www.w3.org/2001/04/xmldsig-more#rsa-sha512", HashId::kSha512},
+      {kRsaSha1, HashId::kSha1},
+      {kRsaSha256, HashId::kSha256},
+      {kRsaSha384, HashId::kSha384},
+      {kRsaSha512, HashId::kSha512},
 };
 
 template <typename Unsupported, size_t kCount>

@@ -45,8 +45,7 @@ SignatureImpl::SignatureImpl(ElementNode* root, const std::string& canonicalizat
         _canonicalizationMethod(canonicalizationMethod),
         _signatureMethod(signatureMethod) {
    _context->SetPrefix(prefix);
-   _element->SetAttribute(prefix.empty() ? "xmlns" : "xmlns:" + prefix,
-                          std::string(kSignatureNamespace));
+   _element->SetAttribute(prefix.empty() ? "xmlns" : "xmlns:" + prefix, kSignatureNamespace);
    _signedInfo = AppendElement(_element.Get(), prefix, "SignedInfo");
    AppendElement(_signedInfo.Get(), prefix, "CanonicalizationMethod")
          ->SetAttribute(kAlgorithm, canonicalizationMethod);

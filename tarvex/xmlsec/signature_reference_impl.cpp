@@ -130,7 +130,7 @@ void SignatureReferenceImpl::AddEnvelopedSignatureTransform() {
    if (_isEnveloped) {
       return;
    }
-   const Ref<ElementNode> transform = MakeTransform(std::string(kEnvelopedTransform));
+   const Ref<ElementNode> transform = MakeTransform(kEnvelopedTransform);
    if (Node* const first = _transforms->GetFirstChild()) {
       _transforms->InsertBefore(transform.Get(), first);
    } else {

@@ -15,9 +15,6 @@ using namespace Tarvex::Xml::Security;
 
 namespace {
 
-constexpr char kRsaSha256[] = "http://www.w3.org/2001/04/xmldsig-more#rsa-sha256";
-constexpr char kSha256[] = "http://www.w3.org/2001/04/xmlenc#sha256";
-
 std::string Text(Node* node) {
    const Ref<StringWriter> writer = CreateStringWriter();
    node->Write(writer.Get());
@@ -68,12 +65,11 @@ protected:
       const Ref<Document> document = ParseDocument(text);
       ElementNode* const root = document->GetRootElement();
       Ref<Signature> signature;
-      CreateBlankSignature(root, std::string(kExclusiveCanonicalization), kRsaSha256, prefix,
-                           signature);
+      CreateBlankSignature(root, kExclusiveCanonicalization, kRsaSha256, prefix, signature);
       root->AppendChild(signature->GetElement());
       Ref<SignatureReference> reference;
       signature->AddReference(uri, kSha256, reference);
-      reference->SetCanonicalizationMethod(std::string(kExclusiveCanonicalization));
+      reference->SetCanonicalizationMethod(kExclusiveCanonicalization);
       reference->AddEnvelopedSignatureTransform();
       signature->SetX509KeyInfo({Certificate(name), Certificate("middle")});
       Ref<Crypto::PrivateKey> key;
@@ -298,8 +294,8 @@ TEST_F(SignatureTest, WhatOthersSignIsVerified) {
 TEST_F(SignatureTest, TransformsStandOnceAndInTheirOrder) {
    const Ref<Document> document = ParseDocument("<a/>");
    Ref<Signature> signature;
-   CreateBlankSignature(document->GetRootElement(), std::string(kExclusiveCanonicalization),
-                        kRsaSha256, "", signature);
+   CreateBlankSignature(document->GetRootElement(), kExclusiveCanonicalization, kRsaSha256, "",
+                        signature);
    Ref<SignatureReference> reference;
    signature->AddReference("", kSha256, reference);
    for (const std::string_view method : {kInclusiveCanonicalization, kExclusiveCanonicalization}) {

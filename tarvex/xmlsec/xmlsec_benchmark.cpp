@@ -18,8 +18,6 @@ using namespace Tarvex::Xml::Security;
 
 namespace {
 
-constexpr char kCanonicalization[] = "http://www.w3.org/2001/10/xml-exc-c14n#";
-
 class CountingOutput : public ObjectImpl, public virtual Writer {
 public:
    void Write(const char* data, int32_t length) override {
@@ -46,7 +44,7 @@ std::string LargeDocument() {
 void CanonicalizeOurs(benchmark::State& state) {
    const Ref<Document> document = ParseDocument(LargeDocument());
    Ref<Canonicalizer> canonicalizer;
-   CreateCanonicalizer(kCanonicalization, canonicalizer);
+   CreateCanonicalizer(kExclusiveCanonicalization, canonicalizer);
    const auto output = MakeRef<CountingOutput>();
    for (auto _ : state) {
       canonicalizer->Canonicalize(document->GetRootElement(), output.Get());
@@ -97,12 +95,11 @@ struct Signed {
 
       document = ParseDocument("<a>" + std::string(800, 'x') + "</a>");
       ElementNode* const element = document->GetRootElement();
-      CreateBlankSignature(element, kCanonicalization,
-                           "http://www.w3.org/2001/04/xmldsig-more#rsa-sha256", "ds", signature);
+      CreateBlankSignature(element, kExclusiveCanonicalization, kRsaSha256, "ds", signature);
       Ref<SignatureReference> reference;
-      signature->AddReference("", "http://www.w3.org/2001/04/xmlenc#sha256", reference);
+      signature->AddReference("", kSha256, reference);
       reference->AddEnvelopedSignatureTransform();
-      reference->SetCanonicalizationMethod(kCanonicalization);
+      reference->SetCanonicalizationMethod(kExclusiveCanonicalization);
       signature->SetX509KeyInfo({signer, middle});
       element->AppendChild(signature->GetElement());
       signature->Sign(key.Get());
