@@ -300,19 +300,21 @@ bool ProxySvcImpl::IsBlacklisted(Stream* stream) {
 void ProxySvcImpl::OnHandshake(Stream* stream, const Ref<Object>& slot, Exception* exception) {
    const std::optional<TcpAddresses> addresses = GetTcpAddresses(stream);
    const Object* const shown = stream;
+   // What a client does is no error of the server.
    std::string reason;
    if (!addresses) {
       reason = "SSL Handshake timed out";
-      LogTo(_logger.Get(), Logger::kWarning, "%1 for stream %2", reason, shown);
+      LogTo(_logger.Get(), Logger::kVerbose, "%1 for stream %2", reason, shown);
    } else if (exception && !dynamic_cast<Ssl::SSLHandshakeTimeoutException*>(exception)) {
       reason = "SSL Handshake failed";
-      LogTo(_logger.Get(), Logger::kWarning, "%1 for stream %2: %3", reason, shown, exception);
+      LogTo(_logger.Get(), Logger::kVerbose, "%1 for stream %2: %3", reason, shown,
+            exception->what());
    } else if (exception && addresses->local == addresses->peer) {
       reason = "SSL Handshake timed out for local stream";
-      LogTo(_logger.Get(), Logger::kWarning, "%1 %2", reason, shown);
+      LogTo(_logger.Get(), Logger::kVerbose, "%1 %2", reason, shown);
    } else if (exception) {
       reason = "SSL Handshake timed out";
-      LogTo(_logger.Get(), Logger::kWarning,
+      LogTo(_logger.Get(), Logger::kVerbose,
             "SSL Handshake timed out for stream %1, blacklisting IP %2 for %3 ms", shown,
             addresses->peer, _blacklist.GetPeriod().count() / 1'000);
       _blacklist.Add(addresses->peer, std::chrono::steady_clock::now());

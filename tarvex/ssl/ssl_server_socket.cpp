@@ -1,9 +1,12 @@
 #include "tarvex/ssl/ssl_server_socket.h"
 
 #include "tarvex/core/check_callback.h"
+#include "tarvex/core/logger.h"
 
 namespace Tarvex::Ssl {
 
+using Service::LogDefault;
+using Service::Logger;
 using System::ServerSocket;
 using System::Stream;
 
@@ -30,11 +33,18 @@ void SSLServerSocketImpl::StartHandshake(Stream* stream,
    try {
       secured = CreateStream(stream);
    } catch (Exception& exception) {
+      LogDefault(Logger::kError, "TLS cannot be set up over %1: %2", stream, &exception);
       ready(nullptr, &exception);
       return;
    }
-   secured->AsyncServerHandshake(
-         [secured, ready](Exception* error) { ready(error ? nullptr : secured.Get(), error); });
+   secured->AsyncServerHandshake([secured, ready](Exception* error) {
+      if (error) {
+         // The client's doing. Whoever is told gets no stream, so nobody else can name it.
+         LogDefault(Logger::kVerbose, "SSL Handshake failed for stream %1: %2", secured,
+                    error->what());
+      }
+      ready(error ? nullptr : secured.Get(), error);
+   });
 }
 
 void SSLServerSocketImpl::Accept(Ref<Stream>& out) {

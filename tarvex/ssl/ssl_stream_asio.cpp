@@ -56,7 +56,11 @@ Ref<SslStreamObject> WrapInSsl(SSL_CTX* context, const GenericStream& stream) {
 std::unique_ptr<Exception> MakeHandshakeException(const char* name, SslStreamObject& object,
                                                   const error_code& error, bool timedOut) {
    std::shared_ptr<Exception> refusal;
-   object.UseSslHandle([&](SSL* connection) { TakeVerifyException(connection, refusal); });
+   bool isServer = false;
+   object.UseSslHandle([&](SSL* connection) {
+      TakeVerifyException(connection, refusal);
+      isServer = SSL_is_server(connection);
+   });
    std::unique_ptr<Exception> exception;
    if (refusal) {
       exception.reset(refusal->Clone());
@@ -66,7 +70,9 @@ std::unique_ptr<Exception> MakeHandshakeException(const char* name, SslStreamObj
          exception = std::make_unique<SSLHandshakeTimeoutException>(exception->what());
       }
    }
-   LogTo(ioLog, Logger::kError, "%1; %2; error: %3", name, &object, exception.get());
+   // What a client does is no error of the server.
+   LogTo(ioLog, isServer ? Logger::kVerbose : Logger::kError, "%1; %2; error: %3", name, &object,
+         exception->what());
    return exception;
 }
 
@@ -155,7 +161,8 @@ void SSLStreamAsio::StartHandshake(bool asServer, const HandshakeCallback& callb
    ++_handshakes;
    // The caller's own time-out is for what it reads.
    const Timeout readTimeout = GetReadTimeout();
-   SetReadTimeout(GetHandshakeTimeout().count(), Logger::kError, "SSL Async Handshake Timeout");
+   SetReadTimeout(GetHandshakeTimeout().count(), asServer ? Logger::kTrivia : Logger::kError,
+                  "SSL Async Handshake Timeout");
    _object->AsyncHandshake(
          asServer, System::BindToQueue<const error_code&>(
                          _completionQueue.Get(), [self = Ref<SSLStreamAsio>(this), readTimeout,

@@ -124,14 +124,9 @@ Logger::LogLevel HttpSvcImpl::GetFaultLevel() const {
 
 void HttpSvcImpl::OnReady(System::Stream* stream, Exception* exception) {
    if (exception || !stream) {
-      const MutexLock lock(_mutex);
-      if (exception) {
-         LogTo(_logger.Get(), GetFaultLevel(), "accept failure %1 on stream %2", exception,
-               static_cast<const Object*>(stream));
-      }
-      if (!stream) {
-         LogTo(_logger.Get(), GetFaultLevel(), "stream is null - no read scheduled");
-      }
+      // The client's doing, and told with his address by the socket, which still had the stream.
+      LogTo(_logger.Get(), Logger::kTrivia, "accept failure %1 on stream %2",
+            exception ? exception->what() : "", static_cast<const Object*>(stream));
       return;
    }
    try {

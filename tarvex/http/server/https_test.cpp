@@ -7,11 +7,14 @@
 #include "tarvex/http/server/request_handler_mixin.h"
 #include "tarvex/ssl/ssl_context.h"
 #include "tarvex/ssl/ssl_exceptions.h"
+#include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/certificates.h"
 #include "tarvex/testing/folder.h"
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/raw_connection.h"
 #include "tarvex/testing/tls_context.h"
+#include "tarvex/testing/wait_until.h"
 
 namespace Tarvex::Http {
 namespace {
@@ -132,6 +135,26 @@ TEST_F(HttpsTest, SendsAFileFromEndToEnd) {
    }
    Put("file", text);
    EXPECT_TRUE(Send(MakeAgent("a.test").Get(), HTTP_METHOD_GET, "", false, "/file") == text);
+}
+
+TEST_F(HttpsTest, TellsOfAClientThatFailsInOneVerboseLineWithItsAddress) {
+   const CapturedLog log;
+   const auto getLines = [&log](const std::string& part) {
+      std::vector<std::string> lines = log.Lines();
+      std::erase_if(lines, [&](const std::string& line) { return line.find(part) == line.npos; });
+      return lines;
+   };
+   int client = 2;
+   for (const char* text : {"", "GET / HTTP/1.1\r\n\r\n"}) {
+      const std::string address = "127.0.0." + std::to_string(client);
+      RawConnection(_port, client++).Send(text);
+      ASSERT_TRUE(WaitUntil([&] { return !getLines(address).empty(); }));
+      EXPECT_TRUE(getLines(address)[0].starts_with("verbose ")) << getLines(address)[0];
+   }
+   _service->Stop();
+   for (const std::string& line : log.Lines()) {
+      EXPECT_FALSE(line.starts_with("error ") || line.starts_with("warning ")) << line;
+   }
 }
 
 TEST_F(HttpsTest, SendsNothingToAServerWithAnotherName) {
