@@ -56,7 +56,8 @@ public:
    const bool _rewriteUri;
 };
 
-// Over TLS. The back end proves itself by the thumbprint, or by a trusted chain with its name.
+// Over TLS. The back end proves itself by the thumbprint ("0A:1B:...", SHA-1 to SHA-512), or by a
+// trusted chain with its name.
 class TARVEX_API SSLRemoteServiceSpec : public RemoteServiceSpec {
 public:
    SSLRemoteServiceSpec(std::string serverNamespace, Action action, std::string host, int32_t port,

@@ -18,6 +18,9 @@ namespace Tarvex::Ssl {
 
 // The identity and the settings from which TLS connections are made. Never changes after its
 // creation; any thread may use it.
+//
+// It trusts the authorities of its key store, of LoadVerifyLocations and of SetVerifyLocations.
+// Servers are trusted by those of the system, too; clients only where the context has none.
 class TARVEX_API SSLContext : public virtual System::LockableObject {
 public:
    // Takes the connection over: `stream` is not to be used again.
@@ -35,6 +38,9 @@ public:
    // Trusts the authorities of a PEM file and of a folder of hashed names; either may be empty. For
    // the maker of the context, before others use it.
    virtual void LoadVerifyLocations(const std::string& caFile, const std::string& caPath) = 0;
+   // Refuses who is revoked, and everybody whose authorities have no valid revocation list. The
+   // lists lie beside their authorities, in the file or folder of LoadVerifyLocations. The
+   // authorities of the system have none, so nobody is trusted for their sake.
    virtual void EnableCRLCheck() = 0;
 };
 
@@ -44,11 +50,12 @@ enum class VerifyType : int32_t {
    kWarn = -1,  // it goes on, with a warning
 };
 
-// Prepares the process for TLS; once, and later calls do nothing. `libraryDirectory` holds the
-// crypto library; when empty, it is found by the settings and the system.
+// Loads the crypto library from a folder, before anything else needs it; later it only warns when
+// another one is in use. When empty, the library is found by the settings and the system, which
+// happens without this call as well.
 TARVEX_API void InitSSL(const std::string& libraryDirectory);
 
-// For every context made from now on.
+// These do what LoadVerifyLocations and EnableCRLCheck do, for every context made from now on.
 TARVEX_API void SetVerifyLocations(const std::string& caFile, const std::string& caPath);
 TARVEX_API void SetCheckCRL(bool check);
 
