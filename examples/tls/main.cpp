@@ -208,6 +208,7 @@ int main(int argc, char** argv) {
       config->GetRootView(settings);
       settings->Set("log/level", "warning");
       settings->Set("log/outputToFiles", false);
+      settings->Set("log/outputToConsole", serves);  // a client's answers go there
       Service::InitApp(config.Get());
       Ssl::InitSSL("");
       if (serves) {

@@ -2,6 +2,7 @@
 
 #include "tarvex/core/check_callback.h"
 #include "tarvex/core/logger.h"
+#include "tarvex/ssl/ssl_exceptions.h"
 
 namespace Tarvex::Ssl {
 
@@ -40,8 +41,9 @@ void SSLServerSocketImpl::StartHandshake(Stream* stream,
    secured->AsyncServerHandshake([secured, ready](Exception* error) {
       if (error) {
          // The client's doing. Whoever is told gets no stream, so nobody else can name it.
-         LogDefault(Logger::kVerbose, "SSL Handshake failed for stream %1: %2", secured,
-                    error->what());
+         LogDefault(Logger::kVerbose, "SSL Handshake %1 for stream %2: %3",
+                    dynamic_cast<SSLHandshakeTimeoutException*>(error) ? "timed out" : "failed",
+                    secured, error->what());
       }
       ready(error ? nullptr : secured.Get(), error);
    });
