@@ -5,10 +5,7 @@
 
 namespace Tarvex {
 
-void LogCurrentException(const std::string& what) {
-   const auto log = [&](const PrintFormatter& error) {
-      Service::LogDefault(Service::Logger::kError, "%1 failed: %2", what, error);
-   };
+void WithCurrentException(const std::function<void(const PrintFormatter& error)>& log) {
    try {
       throw;
    } catch (const Throwable& error) {
@@ -18,6 +15,12 @@ void LogCurrentException(const std::string& what) {
    } catch (...) {
       log("unknown exception");
    }
+}
+
+void LogCurrentException(const std::string& what) {
+   WithCurrentException([&](const PrintFormatter& error) {
+      Service::LogDefault(Service::Logger::kError, "%1 failed: %2", what, error);
+   });
 }
 
 }  // namespace Tarvex

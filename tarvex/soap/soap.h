@@ -62,8 +62,8 @@ public:
 // later, from any thread.
 class TARVEX_API SoapDispatcher : public virtual Object {
 public:
-   // Called on pool threads, many at once. What it throws is logged, and the client's connection
-   // closes without an answer.
+   // Called on pool threads, many at once. What it throws, or a callback of its request, is logged,
+   // and the client's connection closes unless it has been answered.
    virtual void Dispatch(SoapRequest* request, Reply* reply, Session* session) = 0;
 };
 

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "tarvex/core/thread_pool.h"
-
 namespace Tarvex::Soap {
 
 bool SoapRequestImpl::Get(const std::optional<std::string>& text, std::string& out) {
@@ -31,19 +29,18 @@ int32_t SoapRequestImpl::Read(char* buffer, int32_t length) {
 }
 
 void SoapRequestImpl::AsyncRead(char* buffer, int32_t length, const ReadCallback& callback) {
-   const Ref<SoapRequestImpl> self(this);
-   if (const int32_t count = Take(buffer, length); count > 0) {
-      System::GetThreadPoolOrApps()->PostCompletion(
-            nullptr, count, [self, callback](Exception* exception, int32_t taken) {
-               callback(self.Get(), exception, taken);
-            });
-      return;
+   const int32_t taken = Take(buffer, length);
+   if (taken == 0) {
+      // Holds no thread.
+      _start.turn.reset();
    }
-   // Holds no thread.
-   _start.turn.reset();
-   _request->AsyncRead(buffer, static_cast<uint64_t>(std::max(length, 0)),
-                       [self, callback](Http::Request*, Exception* exception, uint64_t count) {
-                          callback(self.Get(), exception, static_cast<int32_t>(count));
+   // What is there already arrives as the rest does: at the end of a read, here of nothing.
+   _request->AsyncRead(buffer + taken, taken > 0 ? 0 : static_cast<uint64_t>(std::max(length, 0)),
+                       [self = Ref<SoapRequestImpl>(this), callback, taken](
+                             Http::Request*, Exception* exception, uint64_t count) {
+                          if (callback) {
+                             callback(self.Get(), exception, taken + static_cast<int32_t>(count));
+                          }
                        });
 }
 

@@ -11,6 +11,7 @@
 #include "tarvex/http/server/resolve_session.h"
 #include "tarvex/http/server/send_file.h"
 #include "tarvex/lib/host/uuid.h"
+#include "tarvex/logging/log_exception.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/soap/collect_body.h"
@@ -166,17 +167,12 @@ void SoapSvcOnHttpImpl::RequestHandlerImpl::Serve(Request* request, Response* re
    const auto reply = MakeRef<HttpReplyImpl>(response, GetLogger());
    try {
       Dispatch(request, response, reply.Get(), std::move(start));
-      return;
-   } catch (const Exception& exception) {
-      LogTo(GetLogger(), Logger::kError, "Exception while dispatching SOAP request: %1",
-            &exception);
-   } catch (const std::exception& exception) {
-      LogTo(GetLogger(), Logger::kError, "Exception while dispatching SOAP request: %1",
-            exception.what());
    } catch (...) {
-      LogTo(GetLogger(), Logger::kError, "Unknown exception while dispatching SOAP request");
+      WithCurrentException([this](const PrintFormatter& error) {
+         LogTo(GetLogger(), Logger::kError, "Exception while dispatching SOAP request: %1", error);
+      });
+      reply->Close();
    }
-   reply->Close();
 }
 
 void SoapSvcOnHttpImpl::RequestHandlerImpl::Dispatch(Request* request, Response* response,

@@ -179,7 +179,7 @@ void HttpConnection::Answer(RequestHeader head, Exception* fault) {
    }
    // From here on all may go on elsewhere: neither is touched once a handler has them.
    const Ref<Response> response = MakeRef<ResponseImpl>(this, request.Get(), traits);
-   try {
+   request->CallHost(_logger.Get(), "Ill-formed header on stream %1: %2", [&] {
       if (!fault) {
          Dispatch(request.Get(), response);
          return;
@@ -191,15 +191,7 @@ void HttpConnection::Answer(RequestHeader head, Exception* fault) {
       } else {
          response->SendError(ResponseCode::BadRequest, fault->what());
       }
-   } catch (const Exception& exception) {
-      LogTo(_logger.Get(), Logger::kError, "Ill-formed header on stream %1: %2",
-            static_cast<const Object*>(_stream.Get()), &exception);
-      response->Close();
-   } catch (const std::exception& exception) {
-      LogTo(_logger.Get(), Logger::kError, "Ill-formed header on stream %1: %2",
-            static_cast<const Object*>(_stream.Get()), exception.what());
-      response->Close();
-   }
+   });
 }
 
 void HttpConnection::Dispatch(RequestImpl* request, const Ref<Response>& response) {

@@ -4,6 +4,7 @@
 
 #include "tarvex/config/config_factory.h"
 #include "tarvex/http/server/request_body.h"
+#include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/http_server.h"
 #include "tarvex/testing/wait_until.h"
 
@@ -164,7 +165,6 @@ TEST_F(HttpSvcTest, AnAnswerMayComeLaterOrNever) {
       });
    });
    On("/never", [](Request*, Response*) {});
-   On("/throws", [](Request*, Response*) { throw std::runtime_error("no"); });
    On("/half", [](Request*, Response* response) {
       response->SetContentLength(20'000);
       Write(response, std::string(15'000, 'h'));
@@ -174,9 +174,79 @@ TEST_F(HttpSvcTest, AnAnswerMayComeLaterOrNever) {
    EXPECT_TRUE(Exchange("GET /later HTTP/1.1\r\n\r\n").starts_with("HTTP/1.1 403 Forbidden\r\n"));
    answering.join();
    EXPECT_EQ("", Exchange("GET /never HTTP/1.1\r\n\r\n"));
-   EXPECT_EQ("", Exchange("GET /throws HTTP/1.1\r\n\r\n"));
    // Less than was announced: only the end of the connection can tell.
    EXPECT_TRUE(Exchange("GET /half HTTP/1.1\r\n\r\nGET /never HTTP/1.1\r\n\r\n").ends_with("hhh"));
+}
+
+// A client chooses how its bytes arrive, and so where a host's function runs.
+TEST_F(HttpSvcTest, WhatAHostThrowsEndsItsConnectionOnly) {
+   const std::function<void()> faults[] = {[] { throw InvalidStateException("a fault"); },
+                                           [] { throw std::runtime_error("a fault"); },
+                                           [] { throw 42; }};
+   static char body[100];
+   static const std::string text(30'000'000, 't');
+   std::function<void()> fail;
+   Ref<Response> kept;  // so that nothing else closes the connection
+   const auto reading = [&](const std::function<void(Response*)>& then) {
+      return [&, then](Request* request, Response* response) {
+         kept = response;
+         request->AsyncRead(body, sizeof body, [&, then](Request*, Exception*, uint64_t) {
+            then(kept.Get());
+            fail();
+         });
+      };
+   };
+   On("/handler", [&](Request*, Response* response) {
+      kept = response;
+      fail();
+   });
+   On("/reader", reading([](Response*) {}));
+   On("/writer", [&](Request*, Response* response) {
+      kept = response;
+      response->AsyncWrite("t", 1, [&](Response*, Exception*) { fail(); });
+   });
+   On("/answered", reading([](Response* response) {
+         response->AsyncWrite(text.data(), static_cast<int64_t>(text.size()),
+                              [](Response* written, Exception*) { written->Complete(); });
+      }));
+   On("/fine", [](Request*, Response* response) { Write(response, "f"), response->Complete(); });
+   Start();
+   const std::string sized = "Content-Length: 3\r\n\r\n",
+                     chunked = "Transfer-Encoding: chunked\r\n\r\n";
+   const struct {
+      std::string before, fields, first, later;
+   } ways[] = {{"", sized, "abc", ""},
+               {"", sized, "", "abc"},
+               {"", chunked, "3\r\nabc\r\n0\r\n\r\n", ""},
+               {"", chunked, "", "3\r\nabc\r\n0\r\n\r\n"},
+               {"GET /fine HTTP/1.1\r\n\r\n", sized, "abc", ""}};
+   for (const char* path : {"/handler", "/reader", "/writer"}) {
+      for (const auto& way : ways) {
+         for (const auto& fault : faults) {
+            fail = fault;
+            const CapturedLog log;
+            Client client(_port);
+            client.Send(way.before + "POST " + path + " HTTP/1.1\r\n" + way.fields + way.first);
+            if (!way.later.empty()) {
+               std::this_thread::sleep_for(std::chrono::milliseconds(5));
+               client.Send(way.later);
+            }
+            const std::string answer = client.ReadAll();
+            EXPECT_EQ(way.before.empty(), answer.empty()) << path << way.fields;
+            int errors = 0;
+            for (const std::string& line : log.Lines()) {
+               errors += line.starts_with("error ") || line.starts_with("panic ");
+            }
+            EXPECT_EQ(1, errors) << path << way.fields;
+            kept.Reset();
+         }
+      }
+   }
+   // Who has answered before still gets his answer through.
+   Client client(_port);
+   client.Send("POST /answered HTTP/1.1\r\nConnection: close\r\n" + sized + "abc");
+   EXPECT_TRUE(client.ReadAll().ends_with("\r\n0\r\n\r\n"));
+   kept.Reset();
 }
 
 TEST_F(HttpSvcTest, AHeadNobodyCanAddLinesTo) {

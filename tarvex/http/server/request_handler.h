@@ -14,9 +14,11 @@ namespace Tarvex::Http {
 using UrlHandler = std::function<void(Request*, Response*)>;
 
 // Serves the requests below a path. Called on pool threads, many at once. A handler may keep both
-// objects and answer later, from any thread. An exception that it throws is logged as an
-// "Ill-formed header", and the client's connection closes without an answer; one that leaves a
-// later callback ends the process (WorkQueue).
+// objects and answer later, from any thread.
+//
+// What it throws, of any type, is logged as an error, "Ill-formed header", and the client's
+// connection closes unless it has been answered. The same goes for the callbacks of its request and
+// response, but not for work that it posts: there an exception ends the process (WorkQueue).
 class TARVEX_API RequestHandler : public virtual Object {
 public:
    virtual void HandleDelete(Request* request, Response* response) = 0;

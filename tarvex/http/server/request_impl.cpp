@@ -8,6 +8,7 @@
 #include "tarvex/http/message/exceptions.h"
 #include "tarvex/http/server/http_svc.h"
 #include "tarvex/lib/string/ascii.h"
+#include "tarvex/logging/log_exception.h"
 
 namespace Tarvex::Http {
 
@@ -208,7 +209,20 @@ void RequestImpl::Finish(Exception* exception, uint64_t count) {
    // It may start the next read, or answer the request.
    const ReadCallback callback = std::exchange(_callback, nullptr);
    EndRead(exception != nullptr);
-   callback(this, exception, count);
+   if (callback) {
+      CallHost(Service::GetDefaultLoggerSafe(), "The reader of a request failed on stream %1: %2",
+               [&] { callback(this, exception, count); });
+   }
+}
+
+void RequestImpl::HostFailed(Service::Logger* logger, const char* message) {
+   WithCurrentException([&](const PrintFormatter& error) {
+      LogTo(logger, Service::Logger::kError, message, static_cast<const Object*>(_stream.Get()),
+            error);
+   });
+   if (_answers == 0) {
+      _stream->Close();
+   }
 }
 
 int32_t RequestImpl::Read(char* buffer, int32_t length) {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <string>
 
+#include "tarvex/core/logger.h"
 #include "tarvex/core/stream.h"
 #include "tarvex/http/message/head_scanner.h"
 #include "tarvex/http/server/request.h"
@@ -59,6 +60,20 @@ public:
    bool HasFailed() const { return _hasFailed; }
    // The client has been told to send its body.
    void ContinueSent() { _isContinueSent = true; }
+   // Something is on its way to the client, and what follows it will end the answer.
+   void AnswerBegins() { ++_answers; }
+   void AnswerEnds() { --_answers; }
+   // Calls the host's handler, or a callback of the request or its response. A client may provoke
+   // what they throw, so that only ends the connection, unless an answer is on its way. The message
+   // gets the stream and what was thrown.
+   template <typename Call>
+   void CallHost(Service::Logger* logger, const char* message, const Call& call) {
+      try {
+         call();
+      } catch (...) {
+         HostFailed(logger, message);
+      }
+   }
    // Whether no further request can follow on the connection: nobody could tell where it begins,
    // or too much of this one's body is unread.
    bool EndsConnection();
@@ -75,6 +90,7 @@ private:
    void OnDataRead(Exception* exception, int32_t count);
    void OnInputRead(Exception* exception, int32_t count);
    void Finish(Exception* exception, uint64_t count);
+   void HostFailed(Service::Logger* logger, const char* message);
 
    const RequestHeader _head;
    const Ref<System::Stream> _stream;
@@ -82,6 +98,7 @@ private:
    std::atomic<Use> _use{Use::kFree};
    std::atomic<bool> _hasFailed{false};
    std::atomic<bool> _isContinueSent{false};
+   std::atomic<int32_t> _answers{0};
    // Of the asynchronous read under way.
    ReadCallback _callback;
    char* _buffer = nullptr;

@@ -304,7 +304,8 @@ void ResponseImpl::Close() {
 
 void ResponseImpl::AsyncWrite(const char* data, int64_t length, const WriteCallback& callback) {
    RequireWritable(length);
-   _callback = callback;
+   _request->AnswerBegins();
+   _callback = callback ? callback : [](Response*, Exception*) {};
    _data = data;
    _left = length;
    _isInCall = true;
@@ -313,6 +314,7 @@ void ResponseImpl::AsyncWrite(const char* data, int64_t length, const WriteCallb
 
 void ResponseImpl::SendFile(Platform::FileDescriptor file) {
    RequireWritable(0);
+   _request->AnswerBegins();
    _file = std::move(file);
    if (Send(GetNextBlock(), System::TryWriteAhead)) {
       ContinueWrite();
@@ -416,6 +418,7 @@ void ResponseImpl::SendLastBlock() {
    _framing.End();
    const std::string_view block = GetNextBlock();
    _state = State::kLastBlockSent;
+   _request->AnswerBegins();
    // The end of the connection follows at once, and can share the packet.
    if (Send(block, _framing.CanGoOn() ? System::TryWrite : System::TryWriteAhead)) {
       ContinueWrite();
@@ -442,7 +445,11 @@ void ResponseImpl::FinishWrite(Exception* exception) {
    }
    // It may start the next write, or release the last reference.
    const WriteCallback callback = std::exchange(_callback, nullptr);
-   callback(this, exception);
+   _request->CallHost(_connection->GetLogger(), "The writer of a response failed on stream %1: %2",
+                      [&] {
+                         const ScopeGuard end([this] { _request->AnswerEnds(); });
+                         callback(this, exception);
+                      });
 }
 
 }  // namespace Tarvex::Http
