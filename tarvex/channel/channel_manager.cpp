@@ -21,7 +21,7 @@ struct ChannelManager::Message {
    Ref<Object> object;
    bool propagated;      // from above by a recursive write: the channels above have their own
    uint64_t generation;  // the readers made before this message was written
-   std::string opId;     // the writer's
+   Service::OpId opId;   // the writer's
 };
 
 // One channel. The manager's lock guards all but the name.

@@ -26,7 +26,7 @@ protected:
       for (const char name : names) {
          WorkItem& item = _items.emplace_back();
          item.schedule = &queue;
-         item.opId = name;
+         item.opId.text = name;
          if (queue.waiting.Add(&item)) {
             _scheduler.OnPosted(queue, out);
          }
@@ -52,7 +52,7 @@ protected:
    static std::string Names(WorkItemList& list) {
       std::string names;
       while (WorkItem* item = list.TakeFirst()) {
-         names += item->opId;
+         names += item->opId.text;
       }
       return names;
    }

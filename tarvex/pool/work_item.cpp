@@ -2,8 +2,6 @@
 
 #include <atomic>
 
-#include "tarvex/core/op_id_scope.h"
-
 namespace Tarvex::System {
 
 namespace {
@@ -66,7 +64,7 @@ void Shelve(WorkItem* items) {
 }  // namespace
 
 WorkItem* NewWorkItem(WorkQueue* queue, QueueSchedule* schedule) {
-   std::string opId = Service::GetOpId();  // may fail, so first
+   Service::OpId opId = Service::GetOpId();  // may fail, so first
    if (!spare.items && !spare.closed) {
       spareOwner.Touch();
       spare.items = TakeShelved();
@@ -88,7 +86,7 @@ WorkItem* NewWorkItem(WorkQueue* queue, QueueSchedule* schedule) {
 void FreeWorkItem(WorkItem* item) {
    item->callback = nullptr;
    item->queue.Reset();
-   item->opId.clear();
+   item->opId.text.clear();
    if (spare.closed) {
       delete item;
       return;

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/core/unique_function.h"
 #include "tarvex/core/work_queue.h"
 
@@ -19,7 +20,7 @@ struct WorkItem {
    QueueSchedule* schedule = nullptr;     // the queue's
    Ref<WorkQueue> queue;
    UniqueFunction<void()> callback;
-   std::string opId;  // of the thread that made the item
+   Service::OpId opId;  // of the thread that made the item
 };
 
 // An item of the queue, with the calling thread's operation id.

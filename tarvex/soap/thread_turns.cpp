@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "tarvex/core/op_id_scope.h"
 #include "tarvex/core/thread_pool.h"
 
 namespace Tarvex::Soap {

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "tarvex/core/object.h"
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/platform/mutex.h"
 
 namespace Tarvex::Soap {
@@ -31,7 +32,7 @@ private:
    Platform::Mutex _mutex;
    struct Waiting {
       Work work;
-      std::string opId;
+      Service::OpId opId;
    };
    std::deque<Waiting> _waiting TARVEX_GUARDED_BY(_mutex);
    int32_t _running TARVEX_GUARDED_BY(_mutex) = 0;

@@ -25,7 +25,7 @@ public:
 
    ConnectionSpec* GetSpec() const { return _spec.Get(); }
    PendingLayeredConnect& GetConnect() { return *_connect; }
-   const std::string& GetOpId() const { return _opId; }
+   const Service::OpId& GetOpId() const { return _opId; }
 
    void Complete(System::Stream* stream, Exception* error);
    // The same as a work item of the pool, which takes the exception over.
@@ -36,7 +36,7 @@ private:
 
    const Ref<HttpConnectionPoolImpl> _pool;
    const Ref<ConnectionSpec> _spec;
-   const std::string _opId = Service::GetOpId();
+   const Service::OpId _opId = Service::GetOpId();
    const Ref<PendingLayeredConnect> _connect{new PendingLayeredConnect};
    ConnectionCallback _callback;  // used by whoever takes the request out of the queue
    // Its place in the queue. Guarded by the pool's lock.

@@ -1,6 +1,5 @@
 #include "tarvex/http/client/pooled_connection.h"
 
-#include "tarvex/core/op_id_scope.h"
 #include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/system/clock.h"
 

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/http/client/connection_pool_impl.h"
 #include "tarvex/stream/stream_control.h"
 
@@ -71,7 +72,7 @@ private:
       char* buffer = nullptr;
       int32_t length = 0;
       System::ReadCallback callback;
-      std::string opId;
+      Service::OpId opId;
    };
 
    void StartRead(char* buffer, int32_t length, const System::ReadCallback& callback);

@@ -8,6 +8,7 @@
 #include "tarvex/core/app.h"
 #include "tarvex/core/app_settings.h"
 #include "tarvex/core/string_util.h"
+#include "tarvex/http/server/response_impl.h"
 #include "tarvex/lib/digest/random.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/session/session_log_id.h"
@@ -118,7 +119,7 @@ bool HttpSessionMap::CreateAppSession(const std::string& id, const std::string& 
    CreateNamedSession(
          id, std::min(minutes, std::numeric_limits<int64_t>::max() / kMinute) * kMinute, session);
    const auto object = MakeRef<HttpSessionObj>(this, cookieName, id, csrfToken);
-   object->SetResponse(response);
+   object->AddResponse(response);
    session->SetObject(kHttpSessionKey, object.Get());
    const std::optional<Order::iterator> position = TakePlace(id);
    if (!position) {
@@ -255,20 +256,44 @@ std::string HttpSessionObj::GetHttpSessionId() {
    return _httpSessionId;
 }
 
-void HttpSessionObj::SetResponse(Response* response) {
-   Ref<WeakLink> link;
-   if (response) {
-      response->GetLink(link);
+void HttpSessionObj::AddResponse(Response* response) {
+   if (!response) {
+      return;
    }
+   const auto* const own = dynamic_cast<const ResponseImpl*>(response);
+   OpenResponse added{own ? own->GetRequestNumber() : 0, nullptr};
+   response->GetLink(added.link);
    const Synchronized lock(this);
-   _response.Swap(link);
+   if (_responses.size() == _responses.capacity()) {
+      std::erase_if(_responses, [](const OpenResponse& one) { return one.link->IsExpired(); });
+      _responses.reserve(2 * _responses.size() + 1);
+   }
+   _responses.push_back(std::move(added));
 }
 
-Ref<Response> HttpSessionObj::GetResponse() {
-   Ref<Object> target;
-   return _response && _response->Resolve(target)
-                ? Ref<Response>(dynamic_cast<Response*>(target.Get()))
-                : nullptr;
+Ref<Response> HttpSessionObj::FindResponse() {
+   std::vector<OpenResponse> responses;
+   {
+      const Synchronized lock(this);
+      responses = _responses;
+   }
+   const uint64_t request = Service::currentRequest;
+   Ref<Response> found;
+   for (const OpenResponse& one : responses) {
+      Ref<Object> target;
+      if ((request != 0 && one.request != request) || !one.link->Resolve(target)) {
+         continue;
+      }
+      Ref<Response> response(dynamic_cast<Response*>(target.Get()));
+      if (request == 0 && response->IsHeaderSent()) {
+         continue;
+      }
+      if (found && found != response) {
+         return nullptr;
+      }
+      found = std::move(response);
+   }
+   return found;
 }
 
 // Copies of a session share this object, and each tells it of its end.
@@ -295,12 +320,12 @@ void HttpSessionObj::AuthDataChanged(bool authenticated) {
    CreateCookie(_cookieName, id, cookie);
    cookie->SetHttpOnly(IsHttpOnlySessionCookie());
    cookie->SetSecure(IsSecureSessionCookie());
-   Ref<Response> response;  // released without the lock, since that may end the session
+   // Released without the lock, since that may end the session.
+   const Ref<Response> response = FindResponse();
    const Synchronized lock(this);
    if (!_httpSessionId.empty()) {
       _map->UnregisterHttpSession(_httpSessionId);
    }
-   response = GetResponse();
    // The session may have been closed while it was told of the login.
    if (!response || !_position) {
       return;

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "tarvex/core/lockable_impl.h"
 #include "tarvex/core/logger.h"
@@ -71,15 +72,23 @@ public:
    // Where the session stands in the map, until it is closed.
    void SetPosition(HttpSessionMap::Order::iterator position);
    std::string GetHttpSessionId();
-   // The response to the latest request, which gets the cookie. It is not kept alive.
-   void SetResponse(Response* response);
+   // Another response of the session, which is not kept alive.
+   void AddResponse(Response* response);
 
    void SessionClosed() override;
    void AuthDataChanged(bool authenticated) override;
    void GetStats(PerfCounter::LwStatsBuilder&) override {}
 
 private:
-   Ref<Response> GetResponse() TARVEX_REQUIRES(this);
+   struct OpenResponse {
+      uint64_t request;
+      Ref<WeakLink> link;
+   };
+
+   // The response to the request that logs in, for which the calling thread works. Another one
+   // would hand the session to whoever has planted his cookie with its client. For a thread that
+   // works for none it is the only one that can still take a cookie. Null when there is none.
+   Ref<Response> FindResponse();
 
    const Ref<HttpSessionMap> _map;
    const std::string _cookieName;
@@ -87,7 +96,7 @@ private:
    const std::string _csrfToken;
    std::string _httpSessionId TARVEX_GUARDED_BY(this);  // empty until the first login
    std::optional<HttpSessionMap::Order::iterator> _position TARVEX_GUARDED_BY(this);
-   Ref<WeakLink> _response TARVEX_GUARDED_BY(this);
+   std::vector<OpenResponse> _responses TARVEX_GUARDED_BY(this);  // and some that are gone
 };
 
 // As the published function, with the sessions of a map.

@@ -6,6 +6,7 @@
 #include "tarvex/http/server/http_session_map.h"
 #include "tarvex/session/dummy_session.h"
 #include "tarvex/testing/http_server.h"
+#include "tarvex/testing/wait_until.h"
 
 using namespace HttpTesting;
 
@@ -113,7 +114,52 @@ TEST_F(HttpSessionTest, EachLoginGivesANewCookieAndEndsTheOldOne) {
    EXPECT_NE(std::string(40, 'a'), chosen);
 }
 
-// The cookie goes to the latest response, whose head may be on its way already.
+// Whoever has planted his cookie in a browser asks all the time, and waits for the login there.
+TEST_F(HttpSessionTest, OnlyTheAnswerToALoginBringsItsCookie) {
+   std::vector<Ref<Response>> waiting;
+   std::unique_ptr<Client> others[2];
+   std::string cookie;
+   const auto ask = [&](std::unique_ptr<Client>& client) {
+      const size_t before = waiting.size();
+      client = std::make_unique<Client>(_port);
+      client->Send("GET /wait HTTP/1.1\r\nConnection: close\r\nCookie: site=" + cookie +
+                   "\r\n\r\n");
+      EXPECT_TRUE(WaitUntil([&] { return waiting.size() > before; }));
+   };
+   const auto answer = [&](size_t index) {
+      waiting[index]->SendStatus(ResponseCode::Ok);
+      return others[index]->ReadAll();
+   };
+   Ref<Session> session;
+   On("/wait", [&](Request* request, Response* response) {
+      EXPECT_EQ(ExistingSession, ResolveSession(*_map, request, kCookie, response, session));
+      waiting.emplace_back(response);
+   });
+   // The password is checked elsewhere, and the others ask meanwhile.
+   On("/later", [&](Request* request, Response* response) {
+      Ref<Session> own;
+      ResolveSession(*_map, request, kCookie, response, own);
+      ask(others[1]);
+      System::GetThreadPoolOrApps()->PostLongTask([own, kept = Ref<Response>(response)] {
+         own->SetAuthData(MakeRef<User>().Get());
+         kept->SendStatus(ResponseCode::Ok);
+      });
+   });
+   Visit("/login", cookie);
+   ask(others[0]);
+   const std::string planted = cookie;
+   Visit("/later", cookie);
+   EXPECT_NE(planted, cookie);
+   EXPECT_TRUE(IsValid(cookie));
+   // A thread that works for no request cannot tell which of the two has logged in.
+   session->SetAuthData(MakeRef<User>().Get());
+   EXPECT_FALSE(IsValid(cookie));
+   EXPECT_EQ(std::string::npos, answer(0).find("Set-Cookie"));
+   session->SetAuthData(MakeRef<User>().Get());
+   EXPECT_NE(std::string::npos, answer(1).find("Set-Cookie"));
+}
+
+// Whose head may be on its way already.
 TEST_F(HttpSessionTest, ALoginMayMeetTheAnswerToAnotherRequest) {
    std::string cookie;
    Visit("/login", cookie);
@@ -123,7 +169,7 @@ TEST_F(HttpSessionTest, ALoginMayMeetTheAnswerToAnotherRequest) {
    On("/same", [&](Request*, Response* response) {
       Ref<SessionObject> object;
       session->LookupObject(kHttpSessionKey, object);
-      dynamic_cast<HttpSessionObj&>(*object).SetResponse(response);
+      dynamic_cast<HttpSessionObj&>(*object).AddResponse(response);
       response->SendStatus(ResponseCode::Ok);
    });
    std::atomic<bool> isDone{false};

@@ -41,6 +41,11 @@ bool RequestHeadReader::TryRead(RequestHeader& out) {
    return true;
 }
 
+uint64_t RequestImpl::MakeNumber() {
+   static std::atomic<uint64_t> last{0};
+   return ++last;
+}
+
 std::string RequestImpl::GetURI() {
    return _head.GetQuery().empty() ? _head.GetPath() : _head.GetPath() + "?" + _head.GetQuery();
 }

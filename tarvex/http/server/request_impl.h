@@ -3,7 +3,7 @@
 #include <atomic>
 #include <string>
 
-#include "tarvex/core/logger.h"
+#include "tarvex/core/op_id_scope.h"
 #include "tarvex/core/stream.h"
 #include "tarvex/http/message/head_scanner.h"
 #include "tarvex/http/server/request.h"
@@ -68,12 +68,16 @@ public:
    // gets the stream and what was thrown.
    template <typename Call>
    void CallHost(Service::Logger* logger, const char* message, const Call& call) {
+      const uint64_t outer = std::exchange(Service::currentRequest, _number);
       try {
          call();
       } catch (...) {
          HostFailed(logger, message);
       }
+      Service::currentRequest = outer;
    }
+   // What Service::currentRequest is for those who work for it.
+   uint64_t GetNumber() const { return _number; }
    // Whether no further request can follow on the connection: nobody could tell where it begins,
    // or too much of this one's body is unread.
    bool EndsConnection();
@@ -92,6 +96,9 @@ private:
    void Finish(Exception* exception, uint64_t count);
    void HostFailed(Service::Logger* logger, const char* message);
 
+   static uint64_t MakeNumber();
+
+   const uint64_t _number = MakeNumber();
    const RequestHeader _head;
    const Ref<System::Stream> _stream;
    RequestBody _body;  // belongs to whom _use says

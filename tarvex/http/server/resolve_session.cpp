@@ -57,12 +57,6 @@ Ref<HttpSessionObj> GetHttpSessionObj(Session* session) {
    return Ref<HttpSessionObj>(found);
 }
 
-void AttachResponse(Session* session, Response* response) {
-   if (const Ref<HttpSessionObj> object = GetHttpSessionObj(session)) {
-      object->SetResponse(response);
-   }
-}
-
 void RecordBindings(Request* request, SessionMixin& session) {
    Ref<BindingInfo> local, peer;
    request->GetNativeObject(typeid(System::TCPBindingInfo), local, peer);
@@ -103,7 +97,9 @@ bool ResumeSession(HttpSessionMap& map, const std::string& id, const CsrfTokenPr
    if (!map.FindHttpSession(id, token, found) || !found->LookupAppSession(out)) {
       return false;
    }
-   AttachResponse(out.Get(), response);
+   if (const Ref<HttpSessionObj> object = GetHttpSessionObj(out.Get())) {
+      object->AddResponse(response);
+   }
    response->SetSession(out.Get());
    // Now it has a lease, but it may have expired just before.
    return !out->IsClosed();

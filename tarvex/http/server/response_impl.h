@@ -53,6 +53,8 @@ public:
    // response. Holds no thread while the client takes its time.
    void SendFile(Platform::FileDescriptor file);
 
+   uint64_t GetRequestNumber() const { return _request->GetNumber(); }
+
 protected:
    ~ResponseImpl() override;
 
