@@ -33,8 +33,8 @@ public:
    static void List(std::vector<Ref<BasicFileOpsJournal>>& out);
    static void List(std::vector<std::string>& out);
 
-   // Deletes the file and empties the reference. Whoever else holds the journal gets exceptions
-   // from it.
+   // Deletes the file and empties the reference; with an empty one it does nothing. Whoever else
+   // holds the journal gets exceptions from it.
    static void Delete(Ref<BasicFileOpsJournal>& journal);
    static void Delete(const std::string& id);
    static void DeleteAll();

@@ -114,6 +114,9 @@ void BasicFileOpsJournal::Manager::List(std::vector<Ref<BasicFileOpsJournal>>& o
 }
 
 void BasicFileOpsJournal::Manager::Delete(Ref<BasicFileOpsJournal>& journal) {
+   if (!journal) {
+      return;
+   }
    const ScopeGuard sweep([this] { Sweep(); });
    constexpr int32_t kUsualHolders = 2;  // the caller and the registry
    if (const int32_t holders = journal->GetRefCount(); holders > kUsualHolders) {

@@ -453,6 +453,7 @@ TEST_F(JournalTest, OneObjectServesAFileUntilItIsDeleted) {
       const auto second = Factory::Get(first->GetJournalId());
       printf("%s\n", first == second ? "same" : "two");
       Factory::Delete(first);
+      Factory::Delete(first);  // which is empty now
       for (const std::string& line : log.Lines()) {
          const size_t at = line.find("Journal delete");
          if (at != line.npos) {

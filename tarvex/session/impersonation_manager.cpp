@@ -53,12 +53,19 @@ public:
    void StartImpersonating(Session* session, const std::string& userName,
                            const Ref<System::AuthTokenHelper>& token) override {
       GetImpersonateManager();
+      CheckSession(session);
+      if (!token) {
+         throw InvalidArgumentException("The token is null");
+      }
       SetIdentity(session, {userName, token});
       LogDefault(Logger::kInfo, "Impersonating user %1 in session %2", userName,
                  SessionLogId(session->GetId()));
    }
 
    void StopImpersonating(Session* session) override {
+      if (!session) {
+         return;
+      }
       session->SetObject(kContext, nullptr);
       LogDefault(Logger::kInfo, "Stopped impersonating in session %1",
                  SessionLogId(session->GetId()));
@@ -66,11 +73,14 @@ public:
 
    bool IsSessionImpersonating(Session* session) override {
       Ref<SessionObject> object;
-      session->LookupObject(kContext, object);
+      if (session) {
+         session->LookupObject(kContext, object);
+      }
       return object != nullptr;
    }
 
    bool ImpersonateSession(Session* session) override {
+      CheckSession(session);
       Ref<SessionObject> object;
       session->LookupObject(kContext, object);
       if (!object) {
@@ -88,6 +98,12 @@ public:
    std::string GetCurrentUserName() override { return _impersonator->GetCurrentUserName(); }
 
 private:
+   static void CheckSession(const Session* session) {
+      if (!session) {
+         throw InvalidArgumentException("The session is null");
+      }
+   }
+
    // Never without one in between: a request that came then would have the rights of the server.
    static void SetIdentity(Session* session, const Identity& identity) {
       while (true) {

@@ -12,14 +12,16 @@ namespace Tarvex::Impersonate {
 // Any thread may call. Refusals by the system are SystemExceptions.
 class TARVEX_API ImpersonateManager : public virtual Object {
 public:
-   // Gives the session the user's identity in place of an earlier one.
+   // Gives the session the user's identity in place of an earlier one. InvalidArgumentException
+   // without a session or a token.
    virtual void StartImpersonating(Session* session, const std::string& userName,
                                    const Ref<System::AuthTokenHelper>& token) = 0;
    virtual void StopImpersonating(Session* session) = 0;
    virtual bool IsSessionImpersonating(Session* session) = 0;
    // Makes the calling thread the session's user until RevertImpersonation. False, with the thread
-   // as it was, when the session has no identity or the thread impersonates already.
-   virtual bool ImpersonateSession(Session* session) = 0;
+   // as it was, when the session has no identity, as one that is closed, or the thread impersonates
+   // already: who goes on then may do so as root. Null throws InvalidArgumentException.
+   [[nodiscard]] virtual bool ImpersonateSession(Session* session) = 0;
    // False when the thread was not impersonating.
    virtual bool RevertImpersonation() = 0;
    // As whom the calling thread acts.

@@ -27,6 +27,9 @@ int64_t GetTicketTimeout() {
 }  // namespace
 
 void SessionPoolImpl::RegisterSession(Session* session) {
+   if (!session) {
+      throw InvalidArgumentException("The session is null");
+   }
    LogTo(_logger.Get(), Logger::kTrivia, "[RegisterSession] RegisterSession called");
    const std::string& id = session->GetId();
    bool isUpToDate;

@@ -33,7 +33,7 @@ public:
    }
 
    bool CheckTicket(Ticket* ticket) override {
-      return CheckTicket(ticket->GetOwner(), ticket->GetID());
+      return ticket && CheckTicket(ticket->GetOwner(), ticket->GetID());
    }
 
    void FindTicket(const std::string& id, Ref<Ticket>& ticket) override {
@@ -45,6 +45,9 @@ public:
    }
 
    void AddTicket(Ticket* ticket) override {
+      if (!ticket) {
+         throw InvalidArgumentException("The ticket is null");
+      }
       const Ref<Ticket> added(ticket);
       const std::string id = ticket->GetID();
       // A negative time is long past, not never.
@@ -59,6 +62,9 @@ public:
    }
 
    void RemoveTicket(Ticket* ticket) override {
+      if (!ticket) {
+         return;
+      }
       const std::string id = ticket->GetID();
       ticket->Invalidate();
       Ref<Ticket> removed;

@@ -57,6 +57,7 @@ TEST_F(TicketManagerTest, TicketsCanBeUsedAsOftenAsTheyAllow) {
    EXPECT_EQ(id.size(), 47) << id;
    manager->AddTicket(ticket.Get());
    EXPECT_THROW(manager->AddTicket(MakeRef<TestTicket>(*ticket).Get()), AlreadyExistsException);
+   EXPECT_FALSE(manager->CheckTicket(nullptr));
    EXPECT_TRUE(manager->CheckTicket(ticket.Get()));
    EXPECT_FALSE(manager->CheckTicket("Anne", id));  // costs a use
    EXPECT_TRUE(Find(id));

@@ -238,7 +238,8 @@ bool SoapSvcOnHttpImpl::RequestHandlerImpl::HandleServiceStateRequest(Request* r
       return false;
    }
    Ref<Session> session;
-   Http::ResolveSession(*_sessions, request, std::string(kSessionCookie), response, session);
+   // Everybody may know the state, also without a session.
+   (void)Http::ResolveSession(*_sessions, request, std::string(kSessionCookie), response, session);
    response->SetContentType(std::string(Http::MediaType::kXml), "utf-8");
    response->SetCacheable(false);
    response->SetContentLength(static_cast<int64_t>(_serviceState.size()));

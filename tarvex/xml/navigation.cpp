@@ -68,6 +68,9 @@ bool TakeValue(ElementNode* element, const std::vector<std::string>& tokens, siz
 }
 
 ElementNode* RootOf(Document* document) {
+   if (!document) {
+      return nullptr;
+   }
    ElementNode* root = document->GetRootElement();
    if (!root) {
       throw InvalidArgumentException("Document has no root.");
@@ -94,11 +97,11 @@ ElementNode* GetNextSiblingElement(Node* node) {
 }
 
 bool IsNil(ElementNode* element) {
-   return IsSet(element, "xsi:nil") || IsSet(element, "xsi:null");
+   return element && (IsSet(element, "xsi:nil") || IsSet(element, "xsi:null"));
 }
 
 bool GetNamespace(ElementNode* element, std::string& uri) {
-   return element->LookupNamespace(element->GetPrefix(), uri);
+   return element && element->LookupNamespace(element->GetPrefix(), uri);
 }
 
 bool EvaluateSimplePath(ElementNode* root, const std::string& path, std::string& result) {

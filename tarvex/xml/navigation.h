@@ -6,7 +6,7 @@
 #include "tarvex/xml/node.h"
 
 // Steps and small queries over a tree. The steps skip elements that are marked nil; those of Node
-// do not.
+// do not. From null nothing is found.
 namespace Tarvex::Xml {
 
 TARVEX_API ElementNode* GetFirstChildElement(Node* node);

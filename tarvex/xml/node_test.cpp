@@ -204,6 +204,8 @@ TEST(XmlPath, SelectsTextAndAttributes) {
    for (const char* path : {"", "/", "b", "a", "a/c", "a/x", "a/@x", "a/b/@x"}) {
       EXPECT_FALSE(EvaluateSimplePath(root.Get(), path, value)) << path;
    }
+   EXPECT_FALSE(EvaluateSimplePath(static_cast<Document*>(nullptr), "a", value));
+   EXPECT_FALSE(GetNamespace(nullptr, value) || IsNil(nullptr));
    EXPECT_EQ(value, "kept");
    std::vector<std::string> values;
    EXPECT_TRUE(EvaluateMultiPath(root.Get(), "a/b", values));

@@ -33,15 +33,16 @@ public:
    // Empty when the client chose none.
    virtual std::string GetCsrfToken() = 0;
    virtual std::string GetAppSessionId() = 0;
-   // False, with `out` unchanged, when the session has ended.
-   virtual bool LookupAppSession(Ref<Session>& out) = 0;
+   // False, with `out` unchanged, when the session has ended. Null would stand for the server
+   // itself, which may do everything.
+   [[nodiscard]] virtual bool LookupAppSession(Ref<Session>& out) = 0;
 };
 
 // Answers the CSRF token that a request carries; is asked only if the session has one.
 using CsrfTokenProvider = std::function<std::string()>;
 
 // False, with `out` empty, when there is no such session or its token is another one.
-TARVEX_API bool FindHttpSession(const std::string& id, const CsrfTokenProvider& token,
-                                Ref<HttpSession>& out);
+[[nodiscard]] TARVEX_API bool FindHttpSession(const std::string& id, const CsrfTokenProvider& token,
+                                              Ref<HttpSession>& out);
 
 }  // namespace Tarvex::Http

@@ -100,8 +100,8 @@ private:
 };
 
 // As the published function, with the sessions of a map.
-ResolveSessionStatus ResolveSession(HttpSessionMap& map, Request* request,
-                                    const std::string& cookieName, Response* response,
-                                    Ref<Session>& out);
+[[nodiscard]] ResolveSessionStatus ResolveSession(HttpSessionMap& map, Request* request,
+                                                  const std::string& cookieName, Response* response,
+                                                  Ref<Session>& out);
 
 }  // namespace Tarvex::Http

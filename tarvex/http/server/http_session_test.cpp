@@ -138,7 +138,7 @@ TEST_F(HttpSessionTest, OnlyTheAnswerToALoginBringsItsCookie) {
    // The password is checked elsewhere, and the others ask meanwhile.
    On("/later", [&](Request* request, Response* response) {
       Ref<Session> own;
-      ResolveSession(*_map, request, kCookie, response, own);
+      EXPECT_EQ(ExistingSession, ResolveSession(*_map, request, kCookie, response, own));
       ask(others[1]);
       System::GetThreadPoolOrApps()->PostLongTask([own, kept = Ref<Response>(response)] {
          own->SetAuthData(MakeRef<User>().Get());
@@ -258,6 +258,7 @@ TEST_F(HttpSessionTest, ASessionThatEndsTakesItsCookieAlong) {
    session->SetAuthData(MakeRef<User>().Get());
    EXPECT_EQ("", GetHttpSessionIdFromAppSession(session.Get()));
    EXPECT_EQ("", GetHttpSessionIdFromAppSession(MakeRef<DummySession>().Get()));
+   EXPECT_EQ("", GetHttpSessionIdFromAppSession(nullptr));
 }
 
 }  // namespace

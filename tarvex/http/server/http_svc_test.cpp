@@ -253,6 +253,7 @@ TEST_F(HttpSvcTest, AHeadNobodyCanAddLinesTo) {
    On("/", [](Request*, Response* response) {
       EXPECT_THROW(response->SetField("A", "b\r\nC: d"), InvalidArgumentException);
       EXPECT_THROW(response->SetField("A\n", "b"), InvalidArgumentException);
+      EXPECT_THROW(response->AddCookie(nullptr), InvalidArgumentException);
       EXPECT_THROW(response->SendUnauthorized("a\nb"), InvalidArgumentException);
       EXPECT_THROW(response->Redirect("/\r\n"), InvalidArgumentException);
       response->SetField("Content-Length", "2");

@@ -148,7 +148,7 @@ bool GetAppSessionFromCookie(const std::string& id, const CsrfTokenProvider& tok
 }
 
 std::string GetHttpSessionIdFromAppSession(Session* session) {
-   const Ref<HttpSessionObj> object = GetHttpSessionObj(session);
+   const Ref<HttpSessionObj> object = session ? GetHttpSessionObj(session) : nullptr;
    return object ? object->GetHttpSessionId() : "";
 }
 

@@ -14,22 +14,32 @@ enum ResolveSessionStatus : int32_t {
    NewSession = 1,
    // The request has a session cookie, but it leads nowhere, or its CSRF token is wrong.
    NewSessionStaleCookie = 2,
-   // There are too many sessions: answer 503.
+   // There are too many sessions: answer 503. The session is null, which stands for the server
+   // itself, and may do everything.
    NoSession = -1,
 };
 
 // Finds the session of a request, or makes a new one, and attaches it to the response, which holds
-// a lease on it. Once somebody logs in (Session::SetAuthData), and each time again, the response
-// gets a cookie of the given name with a new value; before that the client gets none. Clients send
-// it over TLS only, unless the setting "tarvex/http/secureSessionCookie" is false.
-TARVEX_API ResolveSessionStatus ResolveSession(Request* request, const std::string& cookieName,
-                                               Response* response, Ref<Session>& out);
+// a lease on it.
+//
+// Once somebody logs in (Session::SetAuthData), and each time again, the client gets a cookie of
+// the given name with a new value; before that it gets none. It comes with the response to the
+// request that logs in: the one for which the thread works, also in work that its handler has
+// posted. After a login on a thread that works for no request it comes with the session's only open
+// response, and not at all if there are several. Clients send it over TLS only, unless the setting
+// "tarvex/http/secureSessionCookie" is false.
+//
+// A script should end its session (CloseSession), or it counts for half an hour more.
+[[nodiscard]] TARVEX_API ResolveSessionStatus ResolveSession(Request* request,
+                                                             const std::string& cookieName,
+                                                             Response* response, Ref<Session>& out);
 
 // From the value of a session cookie to the session. Without a token provider only sessions that
-// have no CSRF token are found.
-TARVEX_API bool GetAppSessionFromCookie(const std::string& id, Ref<Session>& out);
-TARVEX_API bool GetAppSessionFromCookie(const std::string& id, const CsrfTokenProvider& token,
-                                        Ref<Session>& out);
+// have no CSRF token are found. False for all others, with a null session: never go on with that.
+[[nodiscard]] TARVEX_API bool GetAppSessionFromCookie(const std::string& id, Ref<Session>& out);
+[[nodiscard]] TARVEX_API bool GetAppSessionFromCookie(const std::string& id,
+                                                      const CsrfTokenProvider& token,
+                                                      Ref<Session>& out);
 // The value of the session's latest cookie; empty when there was none. After a logout it is no
 // longer valid.
 TARVEX_API std::string GetHttpSessionIdFromAppSession(Session* session);

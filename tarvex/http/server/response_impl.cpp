@@ -40,6 +40,13 @@ std::string_view GetDateLine() {
    return line;
 }
 
+void CheckCookie(Cookie* cookie) {
+   if (!cookie) {
+      throw InvalidArgumentException("The cookie is null");
+   }
+   CheckHeaderText(cookie->ToString());
+}
+
 }  // namespace
 
 ResponseImpl::ResponseImpl(HttpConnection* connection, RequestImpl* request,
@@ -75,14 +82,14 @@ void ResponseImpl::RequireResettable() const {
 }
 
 void ResponseImpl::AddCookie(Cookie* cookie) {
-   CheckHeaderText(cookie->ToString());
+   CheckCookie(cookie);
    const Synchronized lock(this);
    RequireHeadNotSent();
    _header.AddCookie(cookie);
 }
 
 void ResponseImpl::SetCookie(Cookie* cookie) {
-   CheckHeaderText(cookie->ToString());
+   CheckCookie(cookie);
    const Synchronized lock(this);
    RequireHeadNotSent();
    _header.RemoveCookies(cookie->GetName());
