@@ -42,7 +42,7 @@ public:
       CreateSessionPool(pool);
       _soap = MakeRef<SoapSvcOnHttpImpl>(
             Service::GetDefaultLoggerSafe(), _service.Get(), "",
-            SoapSvcSurroundings{nullptr, MakeRef<HttpSessionMap>(pool.Get()), GetThreadTurns()});
+            SoapSvcSurroundings{nullptr, MakeRef<HttpSessionMap>(pool.Get()), GetBodyTurns()});
       _soap->SetDispatcher(_dispatcher.Get());
       _soap->Start();
    }

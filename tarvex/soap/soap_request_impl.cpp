@@ -1,6 +1,9 @@
 #include "tarvex/soap/soap_request_impl.h"
 
 #include <algorithm>
+#include <chrono>
+
+#include "tarvex/http/server/request_impl.h"
 
 namespace Tarvex::Soap {
 
@@ -21,11 +24,29 @@ int32_t SoapRequestImpl::Read(char* buffer, int32_t length) {
    if (const int32_t count = Take(buffer, length); count > 0) {
       return count;
    }
-   const int32_t count = _request->Read(buffer, length);
-   if (count < 0) {
-      _start.turn.reset();
+   return _start.turn ? ReadInTurn(buffer, length) : _request->Read(buffer, length);
+}
+
+int32_t SoapRequestImpl::ReadInTurn(char* buffer, int32_t length) {
+   auto* const own = dynamic_cast<Http::RequestImpl*>(_request.Get());
+   int32_t done = 0;
+   while (done < length) {
+      const auto begin = std::chrono::steady_clock::now();
+      const int32_t count = own ? own->ReadSome(buffer + done, length - done)
+                                : _request->Read(buffer + done, length - done);
+      if (count < 0) {
+         _start.turn.reset();
+         break;
+      }
+      if (!_start.turn->Advance(count, std::chrono::steady_clock::now() - begin)) {
+         if (own) {
+            own->Fail();
+         }
+         throw TimeoutException("The client sends too slowly while others wait");
+      }
+      done += count;
    }
-   return count;
+   return done > 0 ? done : -1;
 }
 
 void SoapRequestImpl::AsyncRead(char* buffer, int32_t length, const ReadCallback& callback) {

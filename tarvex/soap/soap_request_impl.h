@@ -5,6 +5,7 @@
 #include <string>
 
 #include "tarvex/http/server/request.h"
+#include "tarvex/soap/body_turns.h"
 #include "tarvex/soap/soap.h"
 
 namespace Tarvex::Soap {
@@ -12,8 +13,8 @@ namespace Tarvex::Soap {
 // What of a request's body has been read before its dispatcher gets it.
 struct BodyStart {
    std::string data;
-   // Held until the body has been read to its end: the right to hold a thread meanwhile.
-   std::shared_ptr<void> turn;
+   // Of a large one, held until it has been read to its end.
+   std::shared_ptr<BodyTurn> turn;
 };
 
 class SoapRequestImpl : public ObjectImpl, public virtual SoapRequest {
@@ -39,6 +40,7 @@ private:
 
    // Takes bytes that were read before.
    int32_t Take(char* buffer, int32_t length);
+   int32_t ReadInTurn(char* buffer, int32_t length);
 
    const Ref<Http::Request> _request;
    const std::optional<std::string> _soapAction;

@@ -8,10 +8,10 @@
 #include "tarvex/core/system_factory.h"
 #include "tarvex/http/message/constants.h"
 #include "tarvex/http/server/document_roots.h"
+#include "tarvex/http/server/request_impl.h"
 #include "tarvex/http/server/resolve_session.h"
 #include "tarvex/http/server/send_file.h"
 #include "tarvex/lib/host/uuid.h"
-#include "tarvex/logging/log_exception.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/soap/collect_body.h"
@@ -55,7 +55,7 @@ Ref<SoapSvc> MakeSoapSvcOnHttp(Logger* logger, Http::HttpSvc* httpSvc,
    return MakeRef<SoapSvcOnHttpImpl>(
          logger, httpSvc, wsdlRoot,
          SoapSvcSurroundings{Service::GetAppSettings(), &Http::GetHttpSessionMap(),
-                             GetThreadTurns()});
+                             GetBodyTurns()});
 }
 
 }  // namespace
@@ -67,7 +67,8 @@ SoapSvcOnHttpImpl::SoapSvcOnHttpImpl(Logger* logger, Http::HttpSvc* httpSvc,
                                      const SoapSvcSurroundings& surroundings)
       : _surroundings(surroundings),
         _httpSvc(httpSvc),
-        _handler(new RequestHandlerImpl(logger, wsdlRoot, surroundings)) {
+        _handler(new RequestHandlerImpl(logger, wsdlRoot, surroundings,
+                                        std::chrono::microseconds(httpSvc->GetReadTimeout()))) {
    _httpSvc->SetDefaultRequestHandler(_handler.Get());
 }
 
@@ -104,14 +105,16 @@ void SoapSvcOnHttpImpl::Stop() {
 
 SoapSvcOnHttpImpl::RequestHandlerImpl::RequestHandlerImpl(Logger* logger,
                                                           const std::string& wsdlRoot,
-                                                          const SoapSvcSurroundings& surroundings)
+                                                          const SoapSvcSurroundings& surroundings,
+                                                          std::chrono::microseconds readTimeout)
       : RequestHandlerMixin(logger),
         _wsdlRoot(wsdlRoot),
         _enableChunkedResponses(Service::ReadSetting(surroundings.settings.Get(),
                                                      "tarvex/soap/enableChunkedResponses", true)),
         _serviceState(MakeServiceState()),
         _sessions(surroundings.sessions),
-        _turns(surroundings.turns) {
+        _turns(surroundings.turns),
+        _readTimeout(readTimeout) {
    LogTo(logger, Logger::kInfo, "enableChunkedResponses: %1", _enableChunkedResponses);
 }
 
@@ -156,7 +159,8 @@ void SoapSvcOnHttpImpl::RequestHandlerImpl::HandlePost(Request* request, Respons
          return;
       }
       const auto data = std::make_shared<std::string>(std::move(body.data));
-      self->_turns->Post([self, keptRequest, keptResponse, data](std::shared_ptr<void> turn) {
+      self->_turns->Post(self->_readTimeout, [self, keptRequest, keptResponse,
+                                              data](std::shared_ptr<BodyTurn> turn) {
          self->Serve(keptRequest.Get(), keptResponse.Get(), {std::move(*data), std::move(turn)});
       });
    });
@@ -168,9 +172,8 @@ void SoapSvcOnHttpImpl::RequestHandlerImpl::Serve(Request* request, Response* re
    try {
       Dispatch(request, response, reply.Get(), std::move(start));
    } catch (...) {
-      WithCurrentException([this](const PrintFormatter& error) {
-         LogTo(GetLogger(), Logger::kError, "Exception while dispatching SOAP request: %1", error);
-      });
+      Http::LogHostFailure(GetLogger(), "Exception while dispatching SOAP request on stream %1: %2",
+                           request);
       reply->Close();
    }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <string>
 
 #include "tarvex/core/config.h"
@@ -7,9 +8,9 @@
 #include "tarvex/http/server/http_session_map.h"
 #include "tarvex/http/server/http_svc.h"
 #include "tarvex/http/server/request_handler_mixin.h"
+#include "tarvex/soap/body_turns.h"
 #include "tarvex/soap/soap.h"
 #include "tarvex/soap/soap_request_impl.h"
-#include "tarvex/soap/thread_turns.h"
 
 namespace Tarvex::Soap {
 
@@ -17,7 +18,7 @@ namespace Tarvex::Soap {
 struct SoapSvcSurroundings {
    Ref<Service::Config::View> settings;  // null for the defaults
    Ref<Http::HttpSessionMap> sessions;
-   Ref<ThreadTurns> turns;
+   Ref<BodyTurns> turns;
 };
 
 class SoapSvcOnHttpImpl : public ObjectImpl, public virtual SoapSvc {
@@ -44,7 +45,8 @@ class SoapSvcOnHttpImpl::RequestHandlerImpl : public System::LockableObjectImpl,
                                               public Http::RequestHandlerMixin {
 public:
    RequestHandlerImpl(Service::Logger* logger, const std::string& wsdlRoot,
-                      const SoapSvcSurroundings& surroundings);
+                      const SoapSvcSurroundings& surroundings,
+                      std::chrono::microseconds readTimeout);
 
    void SetDispatcher(SoapDispatcher* dispatcher);
 
@@ -68,7 +70,8 @@ private:
    const bool _enableChunkedResponses;
    const std::string _serviceState;
    const Ref<Http::HttpSessionMap> _sessions;
-   const Ref<ThreadTurns> _turns;
+   const Ref<BodyTurns> _turns;
+   const std::chrono::microseconds _readTimeout;
    Ref<SoapDispatcher> _dispatcher TARVEX_GUARDED_BY(this);
 };
 

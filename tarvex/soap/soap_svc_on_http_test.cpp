@@ -1,5 +1,6 @@
 #include <filesystem>
 #include <fstream>
+#include <future>
 
 #include "tarvex/config/config_factory.h"
 #include "tarvex/soap/collect_body.h"
@@ -44,6 +45,8 @@ std::string Envelope(const std::string& body) {
 // the body of the test, and so must all that their answers use.
 class SoapOnHttpTest : public HttpServerTest {
 protected:
+   static constexpr int kTurns = 3;
+
    SoapOnHttpTest() {
       Ref<Service::Config> config;
       Service::CreateScratchConfig(config);
@@ -63,16 +66,15 @@ protected:
       }
    }
 
-   void Start(const std::string& wsdlRoot = "") {
+   void Start(const std::string& wsdlRoot = "", Service::Config::View* http = nullptr) {
       Ref<System::TCPServerSocket> socket;
       System::GetSystemFactorySafe()->CreateTCPServerSocket(socket);
       _port = FindFreePort();
       socket->Bind("127.0.0.1", _port);
-      const auto service = MakeRef<HttpSvcImpl>(socket.Get(), nullptr, nullptr,
+      const auto service = MakeRef<HttpSvcImpl>(socket.Get(), nullptr, http,
                                                 std::vector<ResponseHeaderDefinition>());
-      _soap =
-            MakeRef<SoapSvcOnHttpImpl>(Service::GetDefaultLoggerSafe(), service.Get(), wsdlRoot,
-                                       SoapSvcSurroundings{_settings, _sessions, GetThreadTurns()});
+      _soap = MakeRef<SoapSvcOnHttpImpl>(Service::GetDefaultLoggerSafe(), service.Get(), wsdlRoot,
+                                         SoapSvcSurroundings{_settings, _sessions, _turns});
       _soap->SetDispatcher(_dispatcher.Get());
       _soap->Start();
    }
@@ -92,6 +94,7 @@ protected:
    Ref<Service::Config::View> _settings;
    Ref<SessionPool> _pool;
    Ref<HttpSessionMap> _sessions;
+   Ref<BodyTurns> _turns{new BodyTurns(kTurns)};
    Ref<TestDispatcher> _dispatcher{new TestDispatcher};
    Ref<SoapSvc> _soap;
 };
@@ -305,8 +308,7 @@ TEST_F(SoapOnHttpTest, SlowClientsLeaveThreadsToOthers) {
       slow.back().client->Send(Head("large", "Content-Length: 300000\r\n") +
                                body.substr(0, 280'000));
    }
-   const int third = 3;  // of ten
-   EXPECT_TRUE(WaitUntil([&] { return most == third; }));
+   EXPECT_TRUE(WaitUntil([&] { return most == kTurns; }));
    for (int i = 0; i < 20; ++i) {
       EXPECT_TRUE(Call("fast").starts_with("HTTP/1.1 200 OK")) << i;
    }
@@ -322,7 +324,35 @@ TEST_F(SoapOnHttpTest, SlowClientsLeaveThreadsToOthers) {
    for (const Slow& one : slow) {
       EXPECT_TRUE(!one.client || one.client->ReadAll().starts_with("HTTP/1.1 200 OK"));
    }
-   EXPECT_EQ(third, most);
+   EXPECT_EQ(kTurns, most);
+}
+
+TEST_F(SoapOnHttpTest, WhoSendsTooSlowlyMakesRoomForThoseWhoWait) {
+   On("large", [](SoapRequest* request, Reply* reply, Session*) {
+      std::string buffer(1'000'000, '\0');
+      while (request->Read(buffer.data(), 1'000'000) >= 0) {
+      }
+      reply->WriteReply(nullptr);
+   });
+   Ref<Service::Config> config;
+   Ref<Service::Config::View> view;
+   Service::CreateScratchConfig(config);
+   config->GetRootView(view);
+   view->Set("readTimeoutMs", 200);
+   Start("", view.Get());
+   const std::string head = Head("large", "Content-Length: 500000\r\n"), body(500'000, 'b');
+   std::vector<std::unique_ptr<Client>> slow;
+   for (int i = 0; i < 2 * kTurns; ++i) {
+      slow.push_back(std::make_unique<Client>(_port));
+      slow.back()->Send(head + body.substr(0, 300'000));
+   }
+   auto answer = std::async(std::launch::async, [&] { return Exchange(head + body); });
+   while (answer.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready) {
+      for (const auto& client : slow) {
+         (void)!send(client->GetSocket(), "b", 1, MSG_NOSIGNAL);
+      }
+   }
+   EXPECT_TRUE(answer.get().starts_with("HTTP/1.1 200 OK"));
 }
 
 TEST_F(SoapOnHttpTest, AClientKeepsItsSessionOnceItHasLoggedIn) {

@@ -12,6 +12,7 @@
 
 namespace Tarvex::Http {
 
+using Service::Logger;
 using System::Stream;
 
 namespace {
@@ -122,7 +123,7 @@ void RequestImpl::GetClientAddress(std::string& out) {
       }
    }
    if (forwarded != out) {
-      Service::LogDefault(Service::Logger::kVerbose, "Request's X-Forwarded-For : '%1'", forwarded);
+      Service::LogDefault(Logger::kVerbose, "Request's X-Forwarded-For : '%1'", forwarded);
    }
 }
 
@@ -220,24 +221,49 @@ void RequestImpl::Finish(Exception* exception, uint64_t count) {
    }
 }
 
-void RequestImpl::HostFailed(Service::Logger* logger, const char* message) {
-   WithCurrentException([&](const PrintFormatter& error) {
-      LogTo(logger, Service::Logger::kError, message, static_cast<const Object*>(_stream.Get()),
-            error);
-   });
+void RequestImpl::HostFailed(Logger* logger, const char* message) {
+   LogHostFailure(logger, message, this);
    if (_answers == 0) {
       _stream->Close();
    }
 }
 
+void LogHostFailure(Logger* logger, const char* message, const Request* request) {
+   const auto* const own = dynamic_cast<const RequestImpl*>(request);
+   const Object* const stream = own ? own->GetStream() : nullptr;
+   const auto log = [&](Logger::LogLevel level, const PrintFormatter& error) {
+      LogTo(logger, level, message, stream, error);
+   };
+   try {
+      throw;
+   } catch (const Exception& error) {
+      if (own && own->HasFailed()) {
+         // Most hosts let through what reads and writes throw when the client has gone.
+         log(Logger::kVerbose, error.what());
+         return;
+      }
+      log(Logger::kError, &error);
+   } catch (...) {
+      WithCurrentException([&](const PrintFormatter& error) { log(Logger::kError, error); });
+   }
+}
+
 int32_t RequestImpl::Read(char* buffer, int32_t length) {
+   return ReadUntil(buffer, length, length);
+}
+
+int32_t RequestImpl::ReadSome(char* buffer, int32_t length) {
+   return ReadUntil(buffer, length, 1);
+}
+
+int32_t RequestImpl::ReadUntil(char* buffer, int32_t length, int32_t enough) {
    if (length < 1) {
       return -1;
    }
    BeginRead();
    int32_t done = 0;
    try {
-      while (done < length && !_hasFailed) {
+      while (done < enough && !_hasFailed) {
          const auto room = static_cast<size_t>(length - done);
          int32_t count = static_cast<int32_t>(_body.Take(buffer + done, room));
          if (count == 0 && _body.IsComplete()) {

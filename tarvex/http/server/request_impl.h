@@ -53,19 +53,21 @@ public:
    void GetClientAddress(std::string& out) override;
    void AsyncRead(char* buffer, uint64_t length, const ReadCallback& callback) override;
    int32_t Read(char* buffer, int32_t length) override;
+   // Waits for no more than there is: at least one byte, -1 at the end.
+   int32_t ReadSome(char* buffer, int32_t length);
    void Close() override {}
 
-   // The head was wrong, so the body is unknown.
+   // The client has gone, or nobody can tell where its next request begins.
    void Fail() { _hasFailed = true; }
    bool HasFailed() const { return _hasFailed; }
+   System::Stream* GetStream() const { return _stream.Get(); }
    // The client has been told to send its body.
    void ContinueSent() { _isContinueSent = true; }
    // Something is on its way to the client, and what follows it will end the answer.
    void AnswerBegins() { ++_answers; }
    void AnswerEnds() { --_answers; }
    // Calls the host's handler, or a callback of the request or its response. A client may provoke
-   // what they throw, so that only ends the connection, unless an answer is on its way. The message
-   // gets the stream and what was thrown.
+   // what they throw, so that only ends the connection, unless an answer is on its way.
    template <typename Call>
    void CallHost(Service::Logger* logger, const char* message, const Call& call) {
       const uint64_t outer = std::exchange(Service::currentRequest, _number);
@@ -88,6 +90,7 @@ public:
 private:
    enum class Use { kFree, kReading, kTaken };
 
+   int32_t ReadUntil(char* buffer, int32_t length, int32_t enough);
    void BeginRead();
    void EndRead(bool failed);
    void Continue();
@@ -112,5 +115,9 @@ private:
    uint64_t _length = 0;
    bool _isInCall = false;  // the caller of AsyncRead is still on the stack
 };
+
+// For catch (...) around a host's function that serves a request. The message gets the stream and
+// what was thrown.
+void LogHostFailure(Service::Logger* logger, const char* message, const Request* request);
 
 }  // namespace Tarvex::Http
