@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "tarvex/platform/mutex.h"
 #include "tarvex/ssl/ssl_context.h"
 
@@ -19,6 +21,7 @@ public:
    void AsyncAccept(const Functor<void, System::ServerSocket*, Exception*>& accepted,
                     const Functor<void, System::Stream*, Exception*>& ready) override;
    void Close() override { _socket->Close(); }
+   std::string ToString() const override { return "TLS over " + _socket->ToString(); }
 
 private:
    Ref<SSLStream> CreateStream(System::Stream* stream);

@@ -17,6 +17,7 @@ using System::Stream;
 
 namespace {
 
+// What a client does, or leaves undone, is no fault of the server's: it is logged as verbose.
 constexpr char kReadingRequest[] = "Timed out reading HTTP request.";
 constexpr char kBetweenRequests[] = "Timed out reading between HTTP requests.";
 
@@ -56,13 +57,13 @@ void HttpConnection::SetWriteTimeout(bool isAuthenticated) {
          isAuthenticated ? _config->authenticatedWriteTimeout : _config->writeTimeout;
    if (timeout != _writeTimeout) {
       _writeTimeout = timeout;
-      _stream->SetWriteTimeout(timeout, Logger::kWarning, "Timed out writing HTTP response.");
+      _stream->SetWriteTimeout(timeout, Logger::kVerbose, "Timed out writing HTTP response.");
    }
 }
 
 void HttpConnection::Start() {
-   SetReadTimeout(_config->readTimeout, Logger::kWarning, "HTTP client never sent a request.");
-   _stream->SetWriteTimeout(_config->writeTimeout, Logger::kWarning,
+   SetReadTimeout(_config->readTimeout, Logger::kVerbose, "HTTP client never sent a request.");
+   _stream->SetWriteTimeout(_config->writeTimeout, Logger::kVerbose,
                             "Timed out sending HTTP response.");
    // The first request is often there already.
    const int32_t count = System::TryRead(_stream.Get(), _beginning, sizeof _beginning);
@@ -91,7 +92,7 @@ void HttpConnection::WaitForRequest() {
 void HttpConnection::OnBeginningRead(Exception* exception, int32_t count) {
    if (exception) {
       LogTo(_logger.Get(), Logger::kVerbose, "Failed to read request; stream: %1, error: %2",
-            static_cast<const Object*>(_stream.Get()), exception);
+            static_cast<const Object*>(_stream.Get()), exception->what());
    }
    if (exception || count == 0) {
       _stream->Close();
@@ -117,7 +118,7 @@ void HttpConnection::ReadHead() {
       const auto room = static_cast<int32_t>(_input.GetRoomSize());
       const int32_t count = System::TryRead(_stream.Get(), _input.GetRoom(), room);
       if (count <= 0) {
-         if (!LimitRead(Logger::kWarning, kReadingRequest)) {
+         if (!LimitRead(Logger::kVerbose, kReadingRequest)) {
             return;
          }
          const Ref<HttpConnection> self(this);
@@ -137,10 +138,10 @@ void HttpConnection::ReadHead() {
 void HttpConnection::OnHeadRead(Exception* exception, int32_t count) {
    const uint64_t length = _input.GetData().size();
    if (exception || (count == 0 && length > 0)) {
-      const Exception closed(
-            ASPrint("The HTTP client closed the stream prematurely after %1 bytes.", length));
+      const std::string closed =
+            ASPrint("The HTTP client closed the stream prematurely after %1 bytes.", length);
       LogTo(_logger.Get(), Logger::kVerbose, "Failed to read header on stream %1: %2",
-            static_cast<const Object*>(_stream.Get()), exception ? exception : &closed);
+            static_cast<const Object*>(_stream.Get()), exception ? exception->what() : closed);
    }
    if (exception || count == 0) {
       _stream->Close();
@@ -175,7 +176,7 @@ void HttpConnection::Answer(RequestHeader head, Exception* fault) {
    const auto request =
          MakeRef<RequestImpl>(_stream.Get(), std::move(head), std::exchange(_input, {}));
    if (!fault && (request->IsChunked() || request->GetContentLength() > 0)) {
-      SetReadTimeout(GetReadTimeout(), Logger::kWarning, kReadingRequest);
+      SetReadTimeout(GetReadTimeout(), Logger::kVerbose, kReadingRequest);
    }
    // From here on all may go on elsewhere: neither is touched once a handler has them.
    const Ref<Response> response = MakeRef<ResponseImpl>(this, request.Get(), traits);

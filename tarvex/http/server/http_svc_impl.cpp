@@ -111,8 +111,9 @@ void HttpSvcImpl::Stop() {
 
 void HttpSvcImpl::OnAcceptFailed(const Exception& exception, bool isFinal) {
    const MutexLock lock(_mutex);
-   LogTo(_logger.Get(), GetFaultLevel(), "accept failure %1 on socket %2", &exception,
-         static_cast<const Object*>(_socket.Get()));
+   // A final one follows from Stop, or from Close of the host's socket.
+   LogTo(_logger.Get(), isFinal ? Logger::kVerbose : GetFaultLevel(),
+         "accept failure %1 on socket %2", &exception, static_cast<const Object*>(_socket.Get()));
    if (isFinal) {
       LogTo(_logger.Get(), Logger::kInfo, "Socket closed, not issuing another Accept");
    }

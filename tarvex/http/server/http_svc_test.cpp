@@ -249,6 +249,35 @@ TEST_F(HttpSvcTest, WhatAHostThrowsEndsItsConnectionOnly) {
    kept.Reset();
 }
 
+TEST_F(HttpSvcTest, AClientThatLeavesIsNoErrorOfTheServer) {
+   On("/read", [](Request* request, Response*) {
+      char body[100];
+      request->Read(body, sizeof body);
+   });
+   On("/write", [](Request*, Response* response) {
+      const std::string piece(1'000'000, 'p');
+      for (int i = 0; i < 100; ++i) {
+         Write(response, piece);
+      }
+   });
+   Start();
+   for (const char* path : {"/read", "/write"}) {
+      const CapturedLog log;
+      {
+         Client client(_port);
+         client.Send(std::string("POST ") + path + " HTTP/1.1\r\nContent-Length: 100\r\n\r\nhalf");
+      }
+      std::string found;
+      EXPECT_TRUE(WaitUntil([&] {
+         for (const std::string& line : log.Lines()) {
+            found = line.find("Ill-formed") == line.npos ? found : line;
+         }
+         return !found.empty();
+      }));
+      EXPECT_TRUE(found.starts_with("verbose ")) << found;
+   }
+}
+
 TEST_F(HttpSvcTest, AHeadNobodyCanAddLinesTo) {
    On("/", [](Request*, Response* response) {
       EXPECT_THROW(response->SetField("A", "b\r\nC: d"), InvalidArgumentException);

@@ -277,7 +277,12 @@ void ResponseImpl::WriteBlock() {
    std::string_view rest = GetNextBlock();
    while (!rest.empty()) {
       const size_t length = std::min(rest.size(), kMostWritten);
-      _stream->Write(rest.data(), static_cast<int32_t>(length));
+      try {
+         _stream->Write(rest.data(), static_cast<int32_t>(length));
+      } catch (...) {
+         _request->Fail();
+         throw;
+      }
       rest.remove_prefix(length);
       if (rest.empty()) {
          rest = _framing.Next();  // a long block comes behind its head
@@ -370,6 +375,7 @@ bool ResponseImpl::Send(std::string_view data, WriteFunction write) {
 
 void ResponseImpl::OnSent(Exception* exception, std::string_view rest) {
    if (exception) {
+      _request->Fail();
       _state = State::kFailed;
       FinishWrite(exception);
    } else if (Send(rest)) {
