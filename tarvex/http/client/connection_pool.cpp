@@ -75,6 +75,7 @@ HttpConnectionPoolImpl::HttpConnectionPoolImpl(const Settings& settings)
         _maxOpenConnections(settings.maxOpenConnections),
         _maxConnectionAge(settings.maxConnectionAge.count()),
         _watchDelay(settings.watchDelay.count()),
+        _longestWait(settings.longestWait.count()),
         _log(CreatePoolLogger()),
         _idleTimeout(settings.idleTimeout.count()) {
    LogTo(_log.Get(), Logger::kVerbose,
@@ -179,6 +180,8 @@ void HttpConnectionPoolImpl::ProcessPendingConnections(ConnectionSpec* spec) {
                "[IncConnectionCount] Cannot increment number of connections to %1 as max "
                "connections (%2) already in use",
                spec, count);
+         CallLater(_isWarningScheduled, _longestWait,
+                   &HttpConnectionPoolImpl::WarnOfWaitingRequests);
          return;
       }
       if (!idle) {
@@ -313,27 +316,28 @@ void HttpConnectionPoolImpl::ReturnConnection(Stream* connection) {
       // One may have come since.
       isWanted = _servers.count(spec) != 0 && !_servers.at(spec).pending.empty();
    }
-   ScheduleWatch();
+   CallLater(_isWatchScheduled, _watchDelay, &HttpConnectionPoolImpl::WatchIdleConnections);
    if (isWanted) {
       ProcessPendingConnections(spec);
    }
 }
 
-void HttpConnectionPoolImpl::ScheduleWatch() {
-   if (_isWatchScheduled.exchange(true)) {
+void HttpConnectionPoolImpl::CallLater(std::atomic<bool>& isScheduled, int64_t delay,
+                                       void (HttpConnectionPoolImpl::*function)()) {
+   if (isScheduled.exchange(true)) {
       return;
    }
    Ref<WeakLink> link;
    GetLink(link);
    Ref<System::ScheduledItem> timer;
    System::GetProcessPool()->ScheduleIoAfter(
-         [link](System::ScheduledItem*) {
+         [link, function](System::ScheduledItem*) {
             Ref<Object> self;
             if (link->Resolve(self)) {
-               dynamic_cast<HttpConnectionPoolImpl&>(*self).WatchIdleConnections();
+               (dynamic_cast<HttpConnectionPoolImpl&>(*self).*function)();
             }
          },
-         _watchDelay, timer);
+         delay, timer);
 }
 
 void HttpConnectionPoolImpl::WatchIdleConnections() {
@@ -346,6 +350,34 @@ void HttpConnectionPoolImpl::WatchIdleConnections() {
    }
    for (const Ref<Cnx>& connection : idle) {
       connection->Watch();
+   }
+}
+
+// One line for each server, however many wait there.
+void HttpConnectionPoolImpl::WarnOfWaitingRequests() {
+   const Service::OpIdScope nobodys;
+   _isWarningScheduled = false;
+   std::vector<Ref<PendingConnectionRequest>> first;
+   {
+      const Platform::MutexLock lock(_mutex);
+      for (const auto& [spec, server] : _servers) {
+         if (!server.pending.empty()) {
+            first.push_back(server.pending.front());
+         }
+      }
+   }
+   const int64_t now = System::GetMonotonicTime();
+   for (const Ref<PendingConnectionRequest>& request : first) {
+      if (now - request->GetStart() >= _longestWait) {
+         const Service::OpIdScope opId(request->GetOpId());
+         LogTo(_log.Get(), Logger::kWarning,
+               "A request to %1 has waited for %2 s, since all %3 connections are in use. Each is "
+               "until its answer has been read, closed or released",
+               request->GetSpec(), (now - request->GetStart()) / 1'000'000, _maxOpenConnections);
+      }
+   }
+   if (!first.empty()) {
+      CallLater(_isWarningScheduled, _longestWait, &HttpConnectionPoolImpl::WarnOfWaitingRequests);
    }
 }
 

@@ -34,6 +34,8 @@ public:
       // How long a connection is idle before a read waits for its end. Most are used again sooner,
       // and then save it.
       std::chrono::microseconds watchDelay = std::chrono::milliseconds(100);
+      // Who has waited longer for a connection is named in the log.
+      std::chrono::microseconds longestWait = std::chrono::seconds(10);
    };
 
    explicit HttpConnectionPoolImpl(const Settings& settings);
@@ -87,9 +89,11 @@ private:
                           System::Stream* stream, Exception* error);
 
    Ref<Cnx> GetIdleConnection(ServerEntry& server) TARVEX_REQUIRES(_mutex);
-   // Sees to it that the idle connections are watched soon.
-   void ScheduleWatch();
+   // Has the pool call the function once after a time, unless it is about to.
+   void CallLater(std::atomic<bool>& isScheduled, int64_t delay,
+                  void (HttpConnectionPoolImpl::*function)());
    void WatchIdleConnections();
+   void WarnOfWaitingRequests();
 
    void DropOldConnections(Released& released) TARVEX_REQUIRES(_mutex);
    void DropIdleConnection(const Ref<Cnx>& connection, Released& released) TARVEX_REQUIRES(_mutex);
@@ -107,6 +111,7 @@ private:
    const int32_t _maxOpenConnections;
    const int64_t _maxConnectionAge;
    const int64_t _watchDelay;
+   const int64_t _longestWait;
    const Ref<Service::Logger> _log;
    BindingCache _bindings;
    std::atomic<int64_t> _idleTimeout;
@@ -114,6 +119,7 @@ private:
    std::atomic<int64_t> _hits{0};
    std::atomic<int64_t> _misses{0};
    std::atomic<bool> _isWatchScheduled{false};
+   std::atomic<bool> _isWarningScheduled{false};
 
    Platform::Mutex _mutex;
    ServerMap _servers TARVEX_GUARDED_BY(_mutex);

@@ -5,6 +5,7 @@
 
 #include "tarvex/counter/stats_builder.h"
 #include "tarvex/http/client/connection_pool_impl.h"
+#include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/scripted_server.h"
 #include "tarvex/testing/wait_until.h"
@@ -106,6 +107,22 @@ TEST_F(ConnectionPoolTest, KeepsWhatWasMadeLast) {
    Get(_spec);  // equal, but another server
    EXPECT_EQ(Count("Hits"), 1);
    EXPECT_EQ(Count("Misses"), 3);
+}
+
+TEST_F(ConnectionPoolTest, WarnsOfARequestThatWaitsForLong) {
+   MakePool({.maxOpenConnections = 1, .longestWait = std::chrono::milliseconds(5)});
+   const CapturedLog log;
+   Ref<Stream> only = Get(_spec);
+   Ref<PendingRequestItem> item;
+   _pool->AsyncGetConnection(
+         _spec.Get(), [this](Stream* stream, Exception*) { Return(stream); }, item);
+   EXPECT_TRUE(WaitUntil([&] {
+      const std::vector<std::string> lines = log.Lines();
+      return std::any_of(lines.begin(), lines.end(),
+                         [](const std::string& line) { return line.starts_with("warning "); });
+   }));
+   Return(std::move(only));
+   EXPECT_TRUE(WaitUntil([&] { return Count("CurrentSize") == 1; }));
 }
 
 TEST_F(ConnectionPoolTest, ForgetsWhatTheServerCloses) {

@@ -6,6 +6,7 @@
 #include "tarvex/http/client/connecting.h"
 #include "tarvex/http/client/connection_pool_impl.h"
 #include "tarvex/pool/scheduled_item.h"
+#include "tarvex/system/clock.h"
 
 namespace Tarvex::Http {
 
@@ -26,6 +27,7 @@ public:
    ConnectionSpec* GetSpec() const { return _spec.Get(); }
    PendingLayeredConnect& GetConnect() { return *_connect; }
    const Service::OpId& GetOpId() const { return _opId; }
+   int64_t GetStart() const { return _start; }
 
    void Complete(System::Stream* stream, Exception* error);
    // The same as a work item of the pool, which takes the exception over.
@@ -37,6 +39,7 @@ private:
    const Ref<HttpConnectionPoolImpl> _pool;
    const Ref<ConnectionSpec> _spec;
    const Service::OpId _opId = Service::GetOpId();
+   const int64_t _start = System::GetMonotonicTime();
    const Ref<PendingLayeredConnect> _connect{new PendingLayeredConnect};
    ConnectionCallback _callback;  // used by whoever takes the request out of the queue
    // Its place in the queue. Guarded by the pool's lock.
