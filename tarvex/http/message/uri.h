@@ -22,7 +22,8 @@ TARVEX_API bool ParseURIAuthority(const std::string& authority, std::string& use
                                   std::string& host, std::string& port);
 TARVEX_API bool ParseURIAuthority(const std::string& authority, std::string& user,
                                   std::string& password, std::string& host, std::string& port);
-// Adds the pairs of "a=1&b=2" to the map, with decoded values. The last of a name counts.
+// Adds the pairs of "a=1&b=2" to the map. Values are decoded, names are not. The last of a name
+// counts.
 TARVEX_API void ParseURIQuery(const std::string& query, std::map<std::string, std::string>& out);
 TARVEX_API void ParseParams(const std::string& query, std::map<std::string, std::string>& out);
 // The path comes with query and fragment, the host in lower case and without brackets. Throws

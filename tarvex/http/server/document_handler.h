@@ -13,7 +13,9 @@ namespace Tarvex::Http {
 // single paths (AddUrlHandler) come before files and get GET and HEAD, too; only paths in lower
 // case are found.
 //
-// Links are followed: what is linked into the directory is served.
+// The request's whole path is looked up, also the part that the handler is registered for: at
+// "/docs" it serves the directory's folder "docs". Links are followed: what is linked into the
+// directory is served. Ranges are not served.
 TARVEX_API void CreateHTTPDocRequestHandler(const std::string& directory,
                                             const std::map<std::string, std::string>& mimeTypes,
                                             Ref<RequestHandler>& out);

@@ -15,7 +15,8 @@
 namespace Tarvex::Http {
 
 // A received request, as its handler sees it. The head is complete and does not change; the body is
-// read through `Read` or `AsyncRead`, one read at a time. One thread at a time.
+// read through `AsyncRead`, or `Read`, which holds its thread for as long as the client likes. One
+// read at a time, and one thread.
 class TARVEX_API Request : public virtual Reader {
 public:
    // The count is 0, without an exception, at the end of the body.
@@ -31,6 +32,7 @@ public:
    virtual std::string GetRawURI() = 0;
    // False, with `out` unchanged, when there is none.
    virtual bool GetCookie(const std::string& name, Ref<Cookie>& out) = 0;
+   // The last comes first.
    virtual void GetCookies(std::list<Ref<Cookie>>& out) = 0;
    virtual bool IsExpect100Continue() = 0;
    virtual bool IsChunked() = 0;

@@ -14,7 +14,8 @@ TARVEX_API void UnimplementedRequestHandler(Request* request, Response* response
                                             bool bodyDone);
 
 // The base of handlers that serve some methods only: refuses all. HandleHead may call HandleGet, of
-// whose answer the client gets the head alone.
+// whose answer the client gets the head alone. Define the three functions for single paths as
+// empty, with false from FindUrlHandler.
 class TARVEX_API RequestHandlerMixin : public virtual RequestHandler {
 public:
    void HandleDelete(Request* request, Response* response) override;

@@ -20,6 +20,10 @@ namespace Tarvex::Http {
 // a response that is released before that closes the connection. What shapes the head throws
 // IOException once the head has been sent, and InvalidArgumentException for a text that holds CR,
 // LF or NUL.
+//
+// `Write` and `Flush` wait until the client takes what they send, `AsyncWrite` and `Complete`
+// don't. What is written is collected: the last bytes leave with the next full buffer, `Flush` or
+// `Complete`.
 class TARVEX_API Response : public virtual Writer, public virtual WeakLinkable {
 public:
    using WriteCallback = Functor<void, Response*, Exception*>;
