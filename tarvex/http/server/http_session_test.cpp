@@ -116,24 +116,26 @@ TEST_F(HttpSessionTest, EachLoginGivesANewCookieAndEndsTheOldOne) {
 
 // Whoever has planted his cookie in a browser asks all the time, and waits for the login there.
 TEST_F(HttpSessionTest, OnlyTheAnswerToALoginBringsItsCookie) {
-   std::vector<Ref<Response>> waiting;
+   Ref<Response> waiting[2];
+   std::atomic<int> asked{0};
    std::unique_ptr<Client> others[2];
    std::string cookie;
    const auto ask = [&](std::unique_ptr<Client>& client) {
-      const size_t before = waiting.size();
+      const int before = asked;
       client = std::make_unique<Client>(_port);
       client->Send("GET /wait HTTP/1.1\r\nConnection: close\r\nCookie: site=" + cookie +
                    "\r\n\r\n");
-      EXPECT_TRUE(WaitUntil([&] { return waiting.size() > before; }));
+      EXPECT_TRUE(WaitUntil([&] { return asked > before; }));
    };
-   const auto answer = [&](size_t index) {
+   const auto answer = [&](int index) {
       waiting[index]->SendStatus(ResponseCode::Ok);
       return others[index]->ReadAll();
    };
    Ref<Session> session;
    On("/wait", [&](Request* request, Response* response) {
       EXPECT_EQ(ExistingSession, ResolveSession(*_map, request, kCookie, response, session));
-      waiting.emplace_back(response);
+      waiting[asked] = response;
+      ++asked;
    });
    // The password is checked elsewhere, and the others ask meanwhile.
    On("/later", [&](Request* request, Response* response) {
