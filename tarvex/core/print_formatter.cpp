@@ -311,6 +311,14 @@ PrintFormatter::PrintFormatter(const char* value, const char* format)
 PrintFormatter::PrintFormatter(const std::string& value, const char* format)
       : _kind(kString), _value(PointerValue(&value)), _format(format) {}
 
+PrintFormatter::PrintFormatter(const std::string_view& value, const char* format)
+      : PrintFormatter(
+              [](Writer* writer, const FormatValue& text, const char*) {
+                 const auto& view = *static_cast<const std::string_view*>(text.pointer);
+                 writer->Write(view.data(), static_cast<int32_t>(view.size()));
+              },
+              PointerValue(&value), format) {}
+
 PrintFormatter::PrintFormatter(const Object* value, const char* format)
       : _kind(kObject), _value(PointerValue(value)), _format(format) {}
 

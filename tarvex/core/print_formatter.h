@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "tarvex/core/object.h"
 
@@ -43,6 +44,10 @@ public:
    PrintFormatter(unsigned long long value, const char* format = nullptr);
    PrintFormatter(const char* value, const char* format = nullptr);
    PrintFormatter(const std::string& value, const char* format = nullptr);
+   PrintFormatter(const std::string_view& value, const char* format = nullptr);
+   // A text that only a conversion makes, of a path say, would not live until it is printed.
+   PrintFormatter(std::string&& value, const char* format = nullptr) = delete;
+   PrintFormatter(std::string_view&& value, const char* format = nullptr) = delete;
    PrintFormatter(const Object* value, const char* format = nullptr);
    PrintFormatter(const void* value, const char* format = nullptr);
    PrintFormatter(float value, const char* format = nullptr);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdint>
+#include <filesystem>
 #include <limits>
 
 #include "tarvex/core/exception.h"
@@ -39,9 +40,14 @@ TEST(PrintFormatter, WritesEveryKind) {
    EXPECT_EQ(text(1.5f), "1.500000");
    EXPECT_EQ(text(0.1), "0.1");
    EXPECT_EQ(text({3.14159, "%.2f"}), "3.14");
-   EXPECT_EQ(text(std::string("a\0b", 3)), std::string("a\0b", 3));
+   const std::string binary("a\0b", 3);
+   EXPECT_EQ(text(binary), binary);
+   EXPECT_EQ(ASPrint("%1.", std::string_view(binary).substr(2)), "b.");
    EXPECT_EQ(text(ErrnoFormatter(2)), "No such file or directory");
 }
+
+// Would leave the formatter with a text that has gone.
+static_assert(!std::is_constructible_v<PrintFormatter, const std::filesystem::path&>);
 
 TEST(PrintFormatter, CutsWhatACallersFormatMakesTooLong) {
    const std::string text = PrintFormatter(5, "%0100d").ToString();

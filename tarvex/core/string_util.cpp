@@ -138,15 +138,16 @@ std::string StrCatPieces(std::initializer_list<Detail::StrBuf> pieces) {
 
 uint64_t Tokenize(const std::string& text, std::vector<std::string>& out,
                   std::string_view delimiters) {
-   out.clear();
+   std::vector<std::string> tokens;  // the text may be one of those in `out`
    size_t end = 0;
    while (true) {
       const size_t begin = text.find_first_not_of(delimiters, end);
       if (begin == std::string::npos) {
+         out.swap(tokens);
          return out.size();
       }
       end = std::min(text.find_first_of(delimiters, begin), text.size());
-      out.push_back(text.substr(begin, end - begin));
+      tokens.push_back(text.substr(begin, end - begin));
    }
 }
 

@@ -54,6 +54,8 @@ TEST(StringUtil, CutsAndJoins) {
    std::vector<std::string> tokens = {"old"};
    EXPECT_EQ(Tokenize(" a\t\nb ", tokens), 2u);
    EXPECT_EQ(tokens, (std::vector<std::string>{"a", "b"}));
+   EXPECT_EQ(Tokenize(tokens[0] = "long enough to be on the heap, b", tokens, ","), 2u);
+   EXPECT_EQ(tokens, (std::vector<std::string>{"long enough to be on the heap", " b"}));
    EXPECT_EQ(StrCat("a", std::string("b"), "c"), "abc");
 }
 
