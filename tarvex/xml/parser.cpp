@@ -77,18 +77,25 @@ private:
       _hasDoctype = false;
       _defaultsSize = 0;
       _entities.Clear();
+      const ScopeGuard release([this] {
+         if (_length > kLargeDocument) {
+            _expat.reset();
+            _names = std::vector<std::string>();
+         }
+      });
       Ref<Object> document;
-      {
-         ScopeGuard end([this] {
-            _handler->EndDocument();
-            if (_length > kLargeDocument) {
-               _expat.reset();
-               _names = std::vector<std::string>();
-            }
-         });
+      try {
          _handler->StartDocument(restricted, document);
          Feed(read);
+      } catch (...) {
+         try {
+            _handler->EndDocument();
+         } catch (...) {
+            // What was wrong first is what the caller gets to know.
+         }
+         throw;
       }
+      _handler->EndDocument();
       result = std::move(document);
    }
 

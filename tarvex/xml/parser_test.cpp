@@ -213,7 +213,10 @@ TEST_F(XmlParser, AHandlersErrorEndsTheParseAtOnce) {
       void XmlDeclaration(const std::string&, const std::string&) override {}
       void StartDocument(bool, Ref<Object>&) override {}
       void StartDocument(Ref<Object>&) override {}
-      void EndDocument() override { events += "."; }
+      void EndDocument() override {
+         events += ".";
+         throw 2;
+      }
       std::string events;
    };
    Ref<Recorder> recorder = new Recorder;
