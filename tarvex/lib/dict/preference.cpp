@@ -4,12 +4,13 @@
 #include <cstdarg>
 
 #include "tarvex/lib/dict/preference_set.h"
+#include "tarvex/lib/file/file.h"
 #include "tarvex/lib/file/file_lock.h"
 #include "tarvex/lib/file/path.h"
 #include "tarvex/lib/file/preferred_folder.h"
+#include "tarvex/lib/log/log.h"
 #include "tarvex/lib/memory/alloc.h"
 #include "tarvex/lib/message/message.h"
-#include "tarvex/lib/report/report.h"
 #include "tarvex/lib/string/str.h"
 #include "tarvex/lib/unicode/new_text.h"
 
@@ -25,10 +26,15 @@ void Load(Dictionary* dictionary, const std::string& path) {
    if (path.empty()) {
       return;
    }
+   if (!File_Exists(path.c_str())) {
+      Log_Level(kLogVerbose,
+                "PREF Optional preferences file not found at %s. Using default values.\n",
+                path.c_str());
+      return;
+   }
    MsgList* messages = nullptr;
    if (!Dictionary_Load(dictionary, path.c_str(), &messages)) {
       MsgList_Log(messages);
-      Log("PREF Optional preferences file not found at %s. Using default values.\n", path.c_str());
    }
    MsgList_Free(messages);
 }
@@ -63,7 +69,7 @@ PreferenceSet::PreferenceSet(const PreferencePaths& paths)
       return;
    }
    Load(_userConfig.get(), paths._userConfig);
-   if (!paths._userPreferences.empty()) {
+   if (File_Exists(paths._userPreferences.c_str())) {
       // Whoever changes this file holds its lock. Without the lock, read it all the same.
       int error = 0;
       FileLockToken* token =

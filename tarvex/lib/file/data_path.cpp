@@ -1,13 +1,16 @@
+#include <set>
 #include <string>
 
 #include "tarvex/lib/file/file.h"
 #include "tarvex/lib/file/path.h"
 #include "tarvex/lib/host/product_state.h"
+#include "tarvex/lib/log/log.h"
 #include "tarvex/lib/memory/alloc.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/unicode/new_text.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/folders.h"
+#include "tarvex/platform/mutex.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/platform/settings.h"
 
@@ -30,10 +33,26 @@ char* JoinOptional(const char* directory, const char* name) {
 }
 
 // The settings and data folders themselves may be missing in a new user's home. Only their owner
-// may write to them, whatever the process's umask: programs trust what they find there.
+// may write to them, whatever the process's umask: programs trust what they find there. The user of
+// a service often has no home, and may not make one: that is tried and told once.
 bool EnsureWithParents(const std::string& path) {
+   static auto& mutex = *new Mutex;
+   static auto& refused = *new std::set<std::string>;
+   if (File_IsDirectory(path.c_str())) {
+      return true;
+   }
+   const MutexLock lock(mutex);
+   if (refused.contains(path)) {
+      return false;
+   }
    CreateDirectories(path, 0755);
-   return File_EnsureDirectoryEx(path.c_str());  // tells of a failure
+   if (File_IsDirectory(path.c_str())) {
+      return true;
+   }
+   Log_Level(kLogVerbose, "%s: There is no folder %s, and it cannot be made.\n", __func__,
+             path.c_str());
+   refused.insert(path);
+   return false;
 }
 
 }  // namespace
