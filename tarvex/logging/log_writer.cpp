@@ -1,10 +1,12 @@
 #include "tarvex/logging/log_writer.h"
 
 #include <csignal>
+#include <string_view>
 
 #include "tarvex/core/exception.h"
 #include "tarvex/lib/lock/mx_user.h"
 #include "tarvex/logging/log_thread_state.h"
+#include "tarvex/platform/file.h"
 #include "tarvex/platform/panic_state.h"
 #include "tarvex/system/exit.h"
 
@@ -58,6 +60,11 @@ void LogWriterImpl<Destination, Policy>::HandleFailure() {
       std::raise(SIGTRAP);
       return;
    }
+   // There may be no other log.
+   constexpr std::string_view kWhy =
+         "A log cannot be written: the process ends, as log/rolloverFailureAction has it.\n";
+   size_t done = 0;
+   Platform::WriteFile(2, kWhy.data(), kWhy.size(), done);
    // From here on records go straight to the other writers: why this one failed, to begin with.
    MXUser_SetInPanic();
    try {

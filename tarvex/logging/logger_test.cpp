@@ -422,9 +422,9 @@ TEST(LoggerDeathTest, AFailingWriterContinuesBreaksOrAborts) {
    LogToFailingWriter(LogFailureAction::kContinue);
    EXPECT_TRUE(testing::internal::GetCapturedStderr().ends_with("went on"));
    EXPECT_EXIT(LogToFailingWriter(LogFailureAction::kBreak), testing::KilledBySignal(SIGTRAP), "");
-   // The reason that the writer logged still reaches the other writer.
+   // Whoever has no other log learns it, too; the reason that the writer logged still reaches one.
    EXPECT_EXIT(LogToFailingWriter(LogFailureAction::kAbort), testing::ExitedWithCode(255),
-               "the disk is gone");
+               "the process ends.*the disk is gone");
 }
 
 TEST(LoggerDeathTest, APanicIsLoggedFromWithinAWriter) {
