@@ -12,7 +12,9 @@
 #include "tarvex/core/system_factory.h"
 #include "tarvex/crash/exit.h"
 #include "tarvex/logging/log_output.h"
+#include "tarvex/platform/socket.h"
 #include "tarvex/session/session_pool.h"
+#include "tarvex/stream/keep_alive.h"
 #include "tarvex/testing/child_process.h"
 #include "tarvex/testing/wait_until.h"
 
@@ -208,9 +210,6 @@ TEST_F(AppTest, FailsWithTheReason) {
       const char* log;
       const char* reason;
    } cases[] = {
-         {"", "<rolloverFailureAction>Abort</rolloverFailureAction>", "Invalid failure action"},
-         {"", "<rolloverFailureAction>Abort</rolloverFailureAction>",
-          "The setting log/rolloverFailureAction is 'Abort'"},
          {"<plugins><a><requires>b</requires></a><b><requires>a</requires></b></plugins>", "",
           "Cyclic plugin dependency detected."},
          {"<plugins><a><requires>x</requires></a></plugins>", "", "Missing required plugin."},
@@ -224,6 +223,10 @@ TEST_F(AppTest, FailsWithTheReason) {
           "twin>"
           "</plugins>",
           "", "Already Exists"},
+         {"<plugins><first><enabled>true</enabled></first><twin><entry>FirstPluginEntry</entry></"
+          "twin>"
+          "</plugins>",
+          "", "The plugin twin failed to load"},
          {"<open>", "", "config.xml:1: mismatched tag"},
    };
    for (const auto& item : cases) {
@@ -254,6 +257,28 @@ TEST_F(AppTest, NamesSettingsThatDoNotWork) {
              0);
    EXPECT_EQ(CountOf(Output(), "log/directory is not set"), 1) << Output();
    EXPECT_EQ(CountOf(Output(), "level/logLevel of 'Chatty' is no log level: 'loud'"), 1);
+}
+
+TEST_F(AppTest, SettingsHoldForWhatComesLaterAndLeaveTheRestAsItIs) {
+   const std::string config = ConfigFile(
+         "<level><logName>Net</logName><logLevel>warning</logLevel><prefix>true</prefix></level>"
+         "<tarvex><tcpKeepAlive><clientSocket><isEnabled>true</isEnabled><probeCount>3</probeCount>"
+         "</clientSocket></tcpKeepAlive></tarvex>");
+   EXPECT_EQ(Run([&] {
+                const Ref<Logger> early = CreateLogger("Net");
+                InitApp(config);
+                const Ref<Logger> late = CreateLogger("Net");
+                const Platform::KeepAlive usual = Platform::GetUsualKeepAlive();
+                const TcpKeepAliveSettings& settings = GetClientKeepAliveSettings();
+                const bool isRight =
+                      early->GetLevel() == Logger::kWarning &&
+                      late->GetLevel() == Logger::kWarning && settings.isEnabled &&
+                      settings.idleTime == usual.idleSeconds * int64_t{1'000'000} &&
+                      settings.probeTime == usual.probeSeconds * int64_t{1'000'000} &&
+                      settings.probeCount == 3;
+                System::QuickExit(isRight ? 0 : 1);
+             }),
+             0);
 }
 
 TEST_F(AppTest, SaysWhyThereIsNoLog) {

@@ -3,7 +3,8 @@
 
 #include "tarvex/app/app_impl.h"
 #include "tarvex/app/plugin.h"
-#include "tarvex/config/read_setting.h"
+#include "tarvex/app/plugin_call.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/platform/path.h"
@@ -129,18 +130,20 @@ void AppImpl::LoadPlugins() {
       const std::string path = files.Find(name, number);
       const std::string entry = GetEntryName(root, name);
       Ref<Plugin> plugin;
-      try {
-         LoadPlugin(path, entry, plugin);
-      } catch (const NotFoundException&) {
-         if (path.empty()) {
-            LogDefault(Logger::kError,
-                       "Cannot load the plugin %1: it has no path, and the program does not export "
-                       "%2",
-                       name, entry);
-            throw;
+      CallPlugin(name, "load", [&] {
+         try {
+            LoadPlugin(path, entry, plugin);
+         } catch (const NotFoundException&) {
+            if (path.empty()) {
+               LogDefault(Logger::kError,
+                          "Cannot load the plugin %1: it has no path, and the program does not "
+                          "export %2",
+                          name, entry);
+               throw;
+            }
+            LoadCommonPlugin(name, path, entry, plugin);
          }
-         LoadCommonPlugin(name, path, entry, plugin);
-      }
+      });
       if (plugin) {
          _loadedPlugins.push_back(plugin);
       }
@@ -171,13 +174,13 @@ void AppImpl::LoadCommonPlugin(const std::string& name, const std::string& path,
 
 void AppImpl::InitPlugins() {
    for (const Ref<Plugin>& plugin : _loadedPlugins) {
-      plugin->Init();
+      CallPlugin(plugin->GetName(), "initialise", [&plugin] { plugin->Init(); });
    }
 }
 
 void AppImpl::StartPlugins() {
    for (const Ref<Plugin>& plugin : _loadedPlugins) {
-      plugin->Start();
+      CallPlugin(plugin->GetName(), "start", [&plugin] { plugin->Start(); });
    }
 }
 

@@ -1,13 +1,13 @@
 #include <atomic>
 #include <cstdlib>
-#include <memory>
 
 #include "tarvex/app/app_impl.h"
 #include "tarvex/app/exit_policy.h"
 #include "tarvex/app/init_app.h"
 #include "tarvex/app/plugin.h"
-#include "tarvex/config/read_setting.h"
+#include "tarvex/app/plugin_call.h"
 #include "tarvex/core/functor.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/crash/exit.h"
 #include "tarvex/logging/background_jobs.h"
 #include "tarvex/platform/fork.h"
@@ -20,7 +20,6 @@ namespace {
 
 constexpr int64_t kSecond = 1'000'000;
 constexpr int32_t kDefaultWaitSeconds = 15;
-constexpr int64_t kReminderInterval = 10 * kSecond;
 
 constinit std::atomic<bool> alertsOnMissingQuickExit{true};
 constinit std::atomic<bool> quickExitsAtExit{true};
@@ -80,29 +79,6 @@ int32_t ReadWaitSeconds(Config* config) {
    return ReadSetting(root.Get(), "app/shutdownWaitTimeInSecs", kDefaultWaitSeconds);
 }
 
-// Logs what the process waits for, until the flag says that it has stopped. A pool thread does so,
-// since a plugin may not come back from its call.
-void RemindOf(const std::string& name, const std::shared_ptr<const std::atomic<bool>>& hasStopped) {
-   Ref<System::ScheduledItem> timer;
-   GetApp()->GetThreadPool()->ScheduleIoAfter(
-         [name, hasStopped](System::ScheduledItem*) {
-            if (!*hasStopped) {
-               LogDefault(Logger::kWarning, "Still waiting for the plugin %1 to stop", name);
-               RemindOf(name, hasStopped);
-            }
-         },
-         kReminderInterval, timer);
-}
-
-// However long it takes: the plugin may have to save what it has.
-void WaitForPlugin(const std::string& name, Plugin* plugin) {
-   const auto hasStopped = std::make_shared<std::atomic<bool>>(false);
-   const ScopeGuard stop([&] { *hasStopped = true; });
-   RemindOf(name, hasStopped);
-   while (!plugin->WaitForStop(kSecond)) {
-   }
-}
-
 }  // namespace
 
 void SetExitPolicy(bool alert, bool quickExit) {
@@ -134,7 +110,11 @@ void AppImpl::Shutdown() {
    PluginMap plugins;
    GetPlugins(plugins);
    for (const auto& [name, plugin] : plugins) {
-      WaitForPlugin(name, plugin.first.Get());
+      // However long it takes: the plugin may have to save what it has.
+      CallPlugin(name, "stop", [&plugin = plugin.first] {
+         while (!plugin->WaitForStop(kSecond)) {
+         }
+      });
    }
    System::StopBackgroundJobs();
    if (!GetThreadPool()->StopAndWait(seconds * kSecond)) {

@@ -1,10 +1,11 @@
+#include <algorithm>
 #include <cstdlib>
 #include <new>
 
 #include "tarvex/app/app_impl.h"
 #include "tarvex/app/exit_policy.h"
 #include "tarvex/app/init_app.h"
-#include "tarvex/config/read_setting.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/crash/core_dump.h"
 #include "tarvex/crash/crash_watcher.h"
@@ -13,6 +14,7 @@
 #include "tarvex/crash/stack_tracer.h"
 #include "tarvex/logging/background_jobs.h"
 #include "tarvex/logging/log_set_up.h"
+#include "tarvex/platform/socket.h"
 #include "tarvex/platform/standard_streams.h"
 #include "tarvex/platform/symbols.h"
 #include "tarvex/session/impersonation_manager.h"
@@ -70,10 +72,15 @@ void ReadKeepAlive(Config* config, const char* key, TcpKeepAliveSettings& settin
    if (!config->GetView(key, view)) {
       return;
    }
+   const Platform::KeepAlive usual = Platform::GetUsualKeepAlive();
+   // Within what the system takes.
+   const auto read = [&view](const char* setting, int32_t usualValue, int32_t most) {
+      return std::clamp(ReadSetting(view.Get(), setting, usualValue), 1, most);
+   };
    settings.isEnabled = ReadSetting(view.Get(), "isEnabled", settings.isEnabled);
-   settings.idleTime = ReadSetting<int64_t>(view.Get(), "idleTimeSec", 0) * kSecond;
-   settings.probeTime = ReadSetting<int64_t>(view.Get(), "probeTimeSec", 0) * kSecond;
-   settings.probeCount = ReadSetting(view.Get(), "probeCount", settings.probeCount);
+   settings.idleTime = read("idleTimeSec", usual.idleSeconds, 32767) * kSecond;
+   settings.probeTime = read("probeTimeSec", usual.probeSeconds, 32767) * kSecond;
+   settings.probeCount = read("probeCount", usual.probeCount, 127);
 }
 
 void StartWatcher(Config::View* root) {
@@ -97,13 +104,12 @@ void SetDumpLocation(Config::View* root) {
 }
 
 void SetWorkingDirectory(Config::View* root) {
-   std::string directory;
-   if (root->Get("workingDir", directory)) {
+   if (const auto directory = FindSetting<std::string>(root, "workingDir")) {
       try {
-         System::SetCurrentWorkingDirectory(directory);
+         System::SetCurrentWorkingDirectory(*directory);
       } catch (const Exception& error) {
          LogDefault(Logger::kError, "Failed to set the current working directory: %1, %2",
-                    directory, &error);
+                    *directory, &error);
       }
    }
    try {

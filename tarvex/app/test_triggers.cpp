@@ -3,8 +3,8 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "tarvex/config/read_setting.h"
 #include "tarvex/core/exception.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/lib/digest/random.h"
 #include "tarvex/system/clock.h"
 

@@ -2,6 +2,7 @@
 
 #include "tarvex/authorize/manager_parts.h"
 #include "tarvex/core/app_settings.h"
+#include "tarvex/core/read_setting.h"
 
 // The life of the manager: what it loads, and who reaches it.
 namespace Tarvex::Authorize {
@@ -13,13 +14,9 @@ StaticAtomicRef<UserDirectory> sUserDirectory;
 StaticAtomicRef<StorageProvider> sStorageProvider;
 StaticAtomicRef<AppModelProvider> sAppModelProvider;
 
-// A value that is no number ends the start: a bound that nobody meant would go unnoticed.
 uint64_t ReadMaxEntityCache() {
-   int64_t bound = 4096;
-   if (const Ref<Service::Config::View> view = Service::GetAppSettings()) {
-      view->Get("tarvex/authorize/maxEntityCache", bound);
-   }
-   return static_cast<uint64_t>(bound);
+   return static_cast<uint64_t>(Service::ReadSetting<int64_t>(
+         Service::GetAppSettings().Get(), "tarvex/authorize/maxEntityCache", 4096));
 }
 
 }  // namespace

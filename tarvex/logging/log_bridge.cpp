@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "tarvex/core/logger.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/lib/host/product_state.h"
 #include "tarvex/lib/log/log.h"
@@ -110,13 +111,7 @@ void BaseLogFunc(int32_t flatLevel, char* line) {
 namespace Service {
 
 void ConnectFlatLog(Config::View* root) {
-   bool wanted = true;
-   try {
-      root->Get("tarvex/handleAshlarLogging", wanted);
-   } catch (...) {
-      // The default stands.
-   }
-   if (wanted) {
+   if (ReadSetting(root, "tarvex/handleAshlarLogging", true)) {
       const std::string build =
             ASPrint("build-%1", PrintFormatter(ProductState_GetBuildNumber(), "%05u"));
       Log_SetIdentity(ProductState_GetName(), ProductState_GetVersion(), build.c_str(),

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "tarvex/core/lockable_impl.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/core/system_factory.h"
 
 namespace Tarvex::Service {
@@ -54,6 +55,15 @@ void LogManagerImpl::SetLogLevel(const std::string& name, const std::string& lev
    }
 }
 
+void LogManagerImpl::SetLevelOfAll(Logger::LogLevel level) {
+   const Synchronized hold(_mutex);
+   for (const auto& [name, logger] : _loggers) {
+      if (logger->GetLevel() != Logger::kQuiet) {
+         logger->SetLevel(level);
+      }
+   }
+}
+
 void LogManagerImpl::Configure(Config* config) {
    if (!config) {
       return;
@@ -63,16 +73,15 @@ void LogManagerImpl::Configure(Config* config) {
    std::vector<std::string> nodes;
    root->GetChildren("", "level", nodes);
    for (const std::string& node : nodes) {
-      std::string name;
-      std::string level;
-      if (root->Get(node + "/logName", name) && root->Get(node + "/logLevel", level)) {
-         bool prefix = false;
-         root->Get(node + "/prefix", prefix);
-         if (Logger::LogLevel known; !GetLogLevelByName(level, known)) {
+      const auto name = FindSetting<std::string>(root.Get(), node + "/logName");
+      const auto level = FindSetting<std::string>(root.Get(), node + "/logLevel");
+      if (name && level) {
+         const bool prefix = ReadSetting(root.Get(), node + "/prefix", false);
+         if (Logger::LogLevel known; !GetLogLevelByName(*level, known)) {
             LogDefault(Logger::kWarning, "The setting %1/logLevel of '%2' is no log level: '%3'",
-                       node, name, level);
+                       node, *name, *level);
          }
-         SetLogLevel(name, level, prefix);
+         SetLogLevel(*name, *level, prefix);
       }
    }
 }

@@ -17,6 +17,8 @@ public:
 
    void SetLogLevel(const std::string& name, const std::string& levelName, bool prefix) override;
    void Configure(Config* config) override;
+   // Of all loggers that there are, but the quiet ones. Those to come are not concerned.
+   void SetLevelOfAll(Logger::LogLevel level);
    void RemoveLogLevel(const std::string& name, bool prefix) override;
    std::vector<std::pair<std::string, std::string>> GetLogLevels(
          const std::string& prefix) override;

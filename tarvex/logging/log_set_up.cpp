@@ -2,10 +2,11 @@
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/functor.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/core/type_name.h"
 #include "tarvex/logging/console_log_writer.h"
-#include "tarvex/logging/log_manager.h"
+#include "tarvex/logging/log_manager_impl.h"
 #include "tarvex/logging/log_output.h"
 #include "tarvex/logging/log_settings.h"
 #include "tarvex/logging/log_writer.h"
@@ -32,19 +33,19 @@ struct FileLog {
    std::string fileMode = {};
 };
 
-LogFailureAction ParseFailureAction(const std::string& text) {
-   if (text == "continue") {
-      return LogFailureAction::kContinue;
-   }
+LogFailureAction ReadFailureAction(Config::View* root) {
+   constexpr char kKey[] = "log/rolloverFailureAction";
+   const std::string text = ReadSetting(root, kKey, "continue");
    if (text == "break") {
       return LogFailureAction::kBreak;
    }
    if (text == "abort") {
       return LogFailureAction::kAbort;
    }
-   LogDefault(Logger::kError,
-              "The setting log/rolloverFailureAction is '%1', not continue, break or abort", text);
-   throw InvalidArgumentException("Invalid failure action");
+   if (text != "continue") {
+      WarnOfBadSetting(root, kKey);
+   }
+   return LogFailureAction::kContinue;
 }
 
 class LogSetUp {
@@ -85,11 +86,21 @@ private:
 
    template <typename T>
    bool Read(const std::string& key, T& value) {
-      try {
-         return _root->Get(key, value);
-      } catch (const Exception& error) {
-         AddError(error);
-         return false;
+      const auto found = FindSetting<T>(_root.Get(), key);
+      if (found) {
+         value = *found;
+      }
+      return found.has_value();
+   }
+
+   void ReadFileMode(const std::string& key, std::string& mode) {
+      if (Read(key, mode)) {
+         try {
+            System::ParseFileMode(mode, 0);
+         } catch (const Exception&) {
+            WarnOfBadSetting(_root.Get(), key);
+            mode.clear();
+         }
       }
    }
 
@@ -121,7 +132,7 @@ private:
       Read("log/maxFileSize", log.maxFileSize);
       Read("log/maxFileNum", log.maxFileNum);
       Read("log/fileLevel", log.level);
-      Read("log/fileMode", log.fileMode);
+      ReadFileMode("log/fileMode", log.fileMode);
       CheckFileSize("maxFileSize", log.maxFileSize);
       if (toFiles && (_directory.empty() || _name.empty())) {
          AppendToString(_errors, "\n%1 is not set: there will be no log files",
@@ -166,14 +177,14 @@ private:
 
    void AddAlternateLog(const std::string& key) {
       FileLog log{.directory = _directory, .level = "trivia", .levelKey = key + "/fileLevel"};
-      _root->Get(key + "/directory", log.directory);
-      _root->Get(key + "/maxFileSize", log.maxFileSize);
+      Read(key + "/directory", log.directory);
+      Read(key + "/maxFileSize", log.maxFileSize);
       CheckFileSize("altMaxFileSize", log.maxFileSize);
-      _root->Get(key + "/maxFileNum", log.maxFileNum);
-      _root->Get(key + "/fileLevel", log.level);
+      Read(key + "/maxFileNum", log.maxFileNum);
+      Read(key + "/fileLevel", log.level);
       std::string name = log.level;
-      _root->Get(key + "/name", name);
-      _root->Get(key + "/fileMode", log.fileMode);
+      Read(key + "/name", name);
+      ReadFileMode(key + "/fileMode", log.fileMode);
       log.name = _name + "-" + name;
       AddFileLog(name, log);
    }
@@ -200,10 +211,8 @@ private:
          AppendToString(_errors, "\nThere will be no log %1 in %2", log.name, log.directory);
          return;
       }
-      std::string action = "continue";
-      _root->Get("log/rolloverFailureAction", action);
       Add(writerName, file.Get(), ToLogLevel(log.level, Logger::kTrivia, log.levelKey.c_str()))
-            ->SetFailureAction(ParseFailureAction(action));
+            ->SetFailureAction(ReadFailureAction(_root.Get()));
    }
 
    void OpenFileLog(const FileLog& log, Ref<Writer>& out) {
@@ -215,8 +224,8 @@ private:
       }
       bool compress = true;
       int32_t compressionLevel = -1;
-      _root->Get("log/compressOnRoll", compress);
-      _root->Get("log/compressionLevel", compressionLevel);
+      Read("log/compressOnRoll", compress);
+      Read("log/compressionLevel", compressionLevel);
       // By its full path: start-up may change the working directory.
       factory->CreateRolloverLogWriter(directory->GetPath(), log.name, log.maxFileSize,
                                        log.maxFileNum, log.fileMode, compress, compressionLevel,
@@ -257,14 +266,11 @@ private:
    void SetLevels() {
       if (!_logger->SetLevelByName(_level)) {
          _logger->SetLevel(Logger::kInfo);
-         LogTo(_logger, Logger::kWarning, "Unrecognized log/level '%1' using 'info'", _level);
-      }
-      LogManager* const manager = LogManager::sInstance;
-      for (const auto& [name, level] : manager->GetLogLevels("")) {
-         if (level != "quiet") {
-            manager->SetLogLevel(name, _level, false);
+         if (!_level.empty()) {
+            LogTo(_logger, Logger::kWarning, "Unrecognized log/level '%1' using 'info'", _level);
          }
       }
+      LogManagerImpl::Get().SetLevelOfAll(_logger->GetLevel());
    }
 
    void SetFastPath() {

@@ -160,4 +160,13 @@ bool GetKeepAliveProbeCount(int socket, int32_t& count) {
    return GetNumber(socket, IPPROTO_TCP, TCP_KEEPCNT, count);
 }
 
+KeepAlive GetUsualKeepAlive() {
+   KeepAlive usual;
+   const FileDescriptor fresh(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+   GetNumber(fresh.Get(), IPPROTO_TCP, TCP_KEEPIDLE, usual.idleSeconds);
+   GetNumber(fresh.Get(), IPPROTO_TCP, TCP_KEEPINTVL, usual.probeSeconds);
+   GetNumber(fresh.Get(), IPPROTO_TCP, TCP_KEEPCNT, usual.probeCount);
+   return usual;
+}
+
 }  // namespace Tarvex::Platform

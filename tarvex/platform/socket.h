@@ -44,6 +44,14 @@ bool SetKeepAliveTimes(int socket, std::chrono::microseconds idle, std::chrono::
 bool SetKeepAliveProbeCount(int socket, int32_t count);
 bool GetKeepAliveProbeCount(int socket, int32_t& count);
 
+// How the system probes the connections of sockets that do not say how.
+struct KeepAlive {
+   int32_t idleSeconds = 7200;
+   int32_t probeSeconds = 75;
+   int32_t probeCount = 9;
+};
+KeepAlive GetUsualKeepAlive();
+
 // Plain calls on sockets that a host brings. Failures are socket errors, kErrorWouldBlock among
 // them. The bytes moved, 0 at the end of what the other side sent, or -1.
 int32_t ReceiveFromSocket(int32_t socket, void* buffer, int32_t length);

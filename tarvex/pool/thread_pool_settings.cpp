@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "tarvex/config/read_setting.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/pool/thread_pool_fair.h"
 
 namespace Tarvex::System {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "tarvex/core/app_settings.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/proxy/connections_per_endpoint_impl.h"
 
@@ -39,26 +40,23 @@ ConnectionsPerEndpointImpl::ConnectionsPerEndpointImpl(Service::Config::View* ht
         _defaultLimit(ReadDefaultLimit(http, proxy)) {
    LogTo(_logger.Get(), Logger::kInfo, "Default connections limit per endpoint is set to %1",
          _defaultLimit);
-   std::string list;
-   if (proxy && proxy->Get("maxConnectionsPerEndpoint", list)) {
-      ReadEndpoints(list);
-   }
+   ReadEndpoints(Service::ReadSetting(proxy, "maxConnectionsPerEndpoint", ""));
 }
 
 uint32_t ConnectionsPerEndpointImpl::ReadDefaultLimit(Service::Config::View* http,
                                                       Service::Config::View* proxy) const {
-   int32_t total = 0;
-   const bool hasTotal = http && http->Get("maxConnections", total);
+   const auto given = Service::FindSetting<int32_t>(http, "maxConnections");
+   int32_t total = given.value_or(0);
    if (total < 0) {
       LogTo(_logger.Get(), Logger::kWarning, "maxConnections is below 0 (%1): unlimited", total);
       total = 0;
    }
    const auto limitOfAll = static_cast<uint32_t>(total);
 
-   int32_t configured = 0;
-   if (proxy && proxy->Get("defaultMaxConnectionsPerEndpoint", configured)) {
-      const auto limit = static_cast<uint32_t>(configured);
-      if (!hasTotal || limitOfAll == 0 || (limit != 0 && limit <= limitOfAll)) {
+   const auto configured = Service::FindSetting<int32_t>(proxy, "defaultMaxConnectionsPerEndpoint");
+   if (configured) {
+      const auto limit = static_cast<uint32_t>(*configured);
+      if (!given || limitOfAll == 0 || (limit != 0 && limit <= limitOfAll)) {
          return limit;
       }
       LogTo(_logger.Get(), Logger::kError,
@@ -70,10 +68,8 @@ uint32_t ConnectionsPerEndpointImpl::ReadDefaultLimit(Service::Config::View* htt
    if (limitOfAll == 0) {
       return 0;
    }
-   int32_t percentage = kDefaultPercentage;
-   if (proxy) {
-      proxy->Get("connectionsPerEndpointPercentage", percentage);
-   }
+   int32_t percentage =
+         Service::ReadSetting(proxy, "connectionsPerEndpointPercentage", kDefaultPercentage);
    if (percentage < 0 || percentage > 100) {
       LogTo(_logger.Get(), Logger::kError,
             "Invalid value for connectionsPerEndpointPercentage: %1. Using the deafult value "

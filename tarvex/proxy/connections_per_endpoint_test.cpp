@@ -60,6 +60,7 @@ TEST(ConnectionsPerEndpoint, SharesTheLimitOfTheProxy) {
          {{{kTotal, "100"}, {kPercentage, "0"}}, 1},
          {{{kTotal, "1"}}, 1},
          {{{kTotal, "0"}}, 0},
+         {{{kTotal, "many"}, {kDefault, "few"}, {kPercentage, "half"}}, 0},
          {{{kTotal, "-5"}}, 0},
          {{{kTotal, "-5"}, {kDefault, "7"}}, 7},
          {{{kDefault, "7"}}, 7},
@@ -72,7 +73,6 @@ TEST(ConnectionsPerEndpoint, SharesTheLimitOfTheProxy) {
       EXPECT_EQ(Make(test.settings)->GetDefaultMaxConnectionsPerEndpoint(), test.limit)
             << testing::PrintToString(test.settings);
    }
-   EXPECT_THROW(Make({{kTotal, "many"}}), NumberFormatException);
 }
 
 TEST(ConnectionsPerEndpoint, ReadsTheLimitsOfSingleEndpoints) {

@@ -1,7 +1,7 @@
 #include "tarvex/proxy/proxy_settings.h"
 
-#include "tarvex/config/read_setting.h"
 #include "tarvex/core/logger.h"
+#include "tarvex/core/read_setting.h"
 
 namespace Tarvex::Http {
 

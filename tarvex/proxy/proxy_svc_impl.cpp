@@ -1,7 +1,7 @@
 #include "tarvex/proxy/proxy_svc_impl.h"
 
-#include "tarvex/config/read_setting.h"
 #include "tarvex/core/app_settings.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/proxy/audit_event.h"
 #include "tarvex/proxy/head_rewriting.h"
 #include "tarvex/proxy/proxy_req_handler.h"

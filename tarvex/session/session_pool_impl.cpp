@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "tarvex/config/read_setting.h"
 #include "tarvex/core/app_settings.h"
 #include "tarvex/core/exception.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/session/session_log_id.h"
 #include "tarvex/system/clock.h"
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "tarvex/config/read_setting.h"
 #include "tarvex/core/app_settings.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/http/message/constants.h"

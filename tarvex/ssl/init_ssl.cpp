@@ -1,9 +1,9 @@
 #include <atomic>
 #include <mutex>
 
-#include "tarvex/config/read_setting.h"
 #include "tarvex/core/app_settings.h"
 #include "tarvex/core/logger.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/lib/report/panic.h"
 #include "tarvex/lib/ssl/initialisation.h"
 #include "tarvex/lib/ssl/library_binding.h"

@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 
-#include "tarvex/config/read_setting.h"
 #include "tarvex/core/app_settings.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/crypto/crypto_exception.h"
 #include "tarvex/crypto/named_file.h"
 #include "tarvex/crypto/parsed_form.h"

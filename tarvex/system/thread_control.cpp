@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "tarvex/core/logger.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/platform/impersonation.h"
 #include "tarvex/platform/stack.h"
 #include "tarvex/platform/thread.h"
@@ -73,14 +74,9 @@ ThreadControlWin32::ThreadControlWin32()
 
 void ThreadControlWin32::Configure(Service::Config::View* view) {
    FaultSettings settings = GetFaultSettings();
-   std::string termination = "PanicExit";
-   _translatesFaults = true;
-   if (view) {
-      view->Get("UseSETranslator", _translatesFaults);
-      view->Get("PanicUnknownSE", settings.panicOnUnknown);
-      view->Get("SETermination", termination);
-   }
-   settings.termination = ToTermination(termination);
+   _translatesFaults = Service::ReadSetting(view, "UseSETranslator", true);
+   settings.panicOnUnknown = Service::ReadSetting(view, "PanicUnknownSE", settings.panicOnUnknown);
+   settings.termination = ToTermination(Service::ReadSetting(view, "SETermination", "PanicExit"));
    SetFaultSettings(settings);
    if (_translatesFaults) {
       InstallHandlers();

@@ -2,6 +2,8 @@
 
 #include "tarvex/core/app_settings.h"
 #include "tarvex/core/logger.h"
+#include "tarvex/core/read_setting.h"
+#include "tarvex/platform/mutex.h"
 #include "tarvex/xml/node_impl.h"
 #include "tarvex/xml/parser.h"
 
@@ -162,16 +164,47 @@ private:
    bool _restricted = false;
 };
 
+// Strangers decide how many documents there are: what is wrong with a setting is logged for the
+// first one only.
+Limits ReadLimits(Service::Config::View* view) {
+   constexpr char kMaxChars[] = "tarvex/xml/doc/maxChars";
+   constexpr char kMaxNodes[] = "tarvex/xml/doc/maxNodes";
+   constexpr char kMaxDepth[] = "tarvex/xml/doc/maxDepth";
+   struct Known {
+      std::string settings;
+      Limits limits;
+   };
+   static auto& mutex = *new Platform::Mutex;
+   static auto& known = *new Known{",,,", {}};
+
+   Known now;
+   for (const char* const key : {kMaxChars, kMaxNodes, kMaxDepth}) {
+      std::string text;
+      view->Get(key, text);
+      now.settings += text + ',';
+   }
+   {
+      const Platform::MutexLock lock(mutex);
+      if (known.settings == now.settings) {
+         return known.limits;
+      }
+   }
+   const auto read = [view](const char* key, auto& limit) {
+      limit = Service::ReadSetting(view, key, limit);
+   };
+   read(kMaxChars, now.limits.maxChars);
+   read(kMaxNodes, now.limits.maxNodes);
+   read(kMaxDepth, now.limits.maxDepth);
+   const Platform::MutexLock lock(mutex);
+   known = now;
+   return now.limits;
+}
+
 }  // namespace
 
 void CreateXMLDocumentHandler(Ref<XMLHandler>& out) {
-   Limits limits;
-   if (const Ref<Service::Config::View> view = Service::GetAppSettings()) {
-      view->Get("tarvex/xml/doc/maxChars", limits.maxChars);
-      view->Get("tarvex/xml/doc/maxNodes", limits.maxNodes);
-      view->Get("tarvex/xml/doc/maxDepth", limits.maxDepth);
-   }
-   out = new XMLDocHandlerImpl(limits);
+   const Ref<Service::Config::View> view = Service::GetAppSettings();
+   out = new XMLDocHandlerImpl(view ? ReadLimits(view.Get()) : Limits());
 }
 
 }  // namespace Tarvex::Xml

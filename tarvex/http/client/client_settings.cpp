@@ -3,7 +3,7 @@
 #include <atomic>
 #include <limits>
 
-#include "tarvex/config/read_setting.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/http/client/client_settings_impl.h"
 #include "tarvex/platform/mutex.h"
 

@@ -1,9 +1,9 @@
 #include <limits>
 
-#include "tarvex/config/read_setting.h"
 #include "tarvex/core/app_settings.h"
 #include "tarvex/core/op_id_scope.h"
 #include "tarvex/core/process_pool.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/http/client/client_settings_impl.h"
 #include "tarvex/http/client/pending_connection_request.h"

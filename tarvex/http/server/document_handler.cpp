@@ -1,8 +1,8 @@
 #include "tarvex/http/server/document_handler.h"
 
-#include "tarvex/config/read_setting.h"
 #include "tarvex/core/app_settings.h"
 #include "tarvex/core/lockable_impl.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/http/message/constants.h"
 #include "tarvex/http/message/target_path.h"

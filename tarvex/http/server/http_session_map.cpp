@@ -4,9 +4,9 @@
 #include <limits>
 #include <vector>
 
-#include "tarvex/config/read_setting.h"
 #include "tarvex/core/app.h"
 #include "tarvex/core/app_settings.h"
+#include "tarvex/core/read_setting.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/http/server/response_impl.h"
 #include "tarvex/lib/digest/random.h"

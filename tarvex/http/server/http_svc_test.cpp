@@ -557,6 +557,12 @@ TEST(HttpServerSettings, ClassifyClientsAndConfigureFields) {
    EXPECT_EQ("X-Frame-Options: SAMEORIGIN\n", lines());
    view->Set("XFrameOptionsHeader", "sameorigin");
    EXPECT_EQ("X-Frame-Options: DENY\n", lines());
+   view->Set("EnableXFrameOptionsHeader", false);
+   view->Set("EnableContentSecurityPolicyHeader", true);
+   view->Set("ContentSecurityPolicyHeader", "\n  default-src 'self';\r\n  img-src *\n");
+   EXPECT_EQ("Content-Security-Policy: default-src 'self'; img-src *\n", lines());
+   view->Set("ContentSecurityPolicyHeader", "default-src \x01");
+   EXPECT_EQ("Content-Security-Policy: upgrade-insecure-requests\n", lines());
 }
 
 }  // namespace

@@ -3,7 +3,9 @@
 #include <atomic>
 #include <limits>
 
-#include "tarvex/config/read_setting.h"
+#include "tarvex/core/read_setting.h"
+#include "tarvex/core/string_util.h"
+#include "tarvex/http/message/header_text.h"
 
 namespace Tarvex::Http {
 
@@ -61,6 +63,22 @@ bool Matches(const boost::regex& pattern, const std::string& agent) {
    }
 }
 
+// A long value stands over several lines of the configuration.
+std::string JoinLines(const std::string& text) {
+   std::vector<std::string> lines;
+   StringUtil::Tokenize(text, lines, "\r\n");
+   std::string joined;
+   for (const std::string& line : lines) {
+      joined += StringUtil::Trim(line) + ' ';
+   }
+   return StringUtil::Trim(joined);
+}
+
+bool HasControl(const std::string& text) {
+   const char* const end = text.data() + text.size();
+   return FindControl(text.data(), end) != end;
+}
+
 }  // namespace
 
 std::vector<ResponseHeaderDefinition> GetDefaultResponseHeadersDefinitions() {
@@ -93,8 +111,11 @@ std::vector<std::pair<std::string, std::string>> ConfigureResponseHeaders(
       const auto enabled = FindSetting<bool>(view, "Enable" + definition.configName + "Header");
       std::string value = definition.defaultValue;
       if (enabled.value_or(false) && definition.validator) {
-         const auto configured = FindSetting<std::string>(view, definition.configName + "Header");
-         if (configured && definition.validator(*configured)) {
+         auto configured = FindSetting<std::string>(view, definition.configName + "Header");
+         if (configured) {
+            configured = JoinLines(*configured);
+         }
+         if (configured && definition.validator(*configured) && !HasControl(*configured)) {
             value = *configured;
          } else if (configured) {
             LogTo(logger, Logger::kError,

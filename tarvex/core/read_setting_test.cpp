@@ -1,4 +1,4 @@
-#include "tarvex/config/read_setting.h"
+#include "tarvex/core/read_setting.h"
 
 #include <gtest/gtest.h>
 
