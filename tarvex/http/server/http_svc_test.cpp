@@ -260,21 +260,20 @@ TEST_F(HttpSvcTest, AClientThatLeavesIsNoErrorOfTheServer) {
          Write(response, piece);
       }
    });
+   const CapturedLog log;  // loggers that are made from here on tell all
    Start();
    for (const char* path : {"/read", "/write"}) {
-      const CapturedLog log;
-      {
-         Client client(_port);
-         client.Send(std::string("POST ") + path + " HTTP/1.1\r\nContent-Length: 100\r\n\r\nhalf");
-      }
-      std::string found;
-      EXPECT_TRUE(WaitUntil([&] {
-         for (const std::string& line : log.Lines()) {
-            found = line.find("Ill-formed") == line.npos ? found : line;
-         }
-         return !found.empty();
-      }));
-      EXPECT_TRUE(found.starts_with("verbose ")) << found;
+      Client(_port).Send(std::string("POST ") + path +
+                         " HTTP/1.1\r\nContent-Length: 100\r\n\r\nhalf");
+   }
+   std::vector<std::string> lines;
+   EXPECT_TRUE(WaitUntil([&] {
+      lines = log.Lines();
+      std::erase_if(lines, [](const auto& line) { return line.find("Ill-formed") == line.npos; });
+      return lines.size() == 2;
+   }));
+   for (const std::string& line : lines) {
+      EXPECT_TRUE(line.starts_with("verbose ")) << line;
    }
 }
 
