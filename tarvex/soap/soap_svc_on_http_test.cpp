@@ -266,6 +266,12 @@ TEST_F(SoapOnHttpTest, ABodyArrivesWholeHoweverItIsSentAndRead) {
    EXPECT_EQ("HTTP/1.1 100 Continue\r\n\r\n", client.ReadUntil("\r\n\r\n"));
    client.Send("12345");
    EXPECT_NE(std::string::npos, client.ReadAll().find("\n5 "));
+   // What the reader of a body throws ends its connection only, also for what was there already.
+   On("throws", [](SoapRequest* request, Reply*, Session*) {
+      static char buffer[10];
+      request->AsyncRead(buffer, sizeof buffer, [](SoapRequest*, Exception*, int32_t) { throw 1; });
+   });
+   EXPECT_EQ("", Exchange(Head("throws", "Content-Length: 5\r\n") + "12345"));
    // Broken framing and a body that ends early reach no dispatcher.
    EXPECT_EQ("", Exchange(Head("none", "Transfer-Encoding: chunked\r\n") + "x\r\n"));
    Client gone(_port);
