@@ -190,7 +190,7 @@ bool HttpSessionMap::FindHttpSession(const std::string& id, const CsrfTokenProvi
       found = entry->second;
    }
    const std::string expected = found->GetCsrfToken();
-   if (!expected.empty() && token() != expected) {
+   if (!expected.empty() && (!token || token() != expected)) {
       return false;
    }
    out = found;

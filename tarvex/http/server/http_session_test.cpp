@@ -209,6 +209,8 @@ TEST_F(HttpSessionTest, ARequestShowsTheTokenOfItsSession) {
             << item.target << " " << item.fields;
    }
    EXPECT_EQ("existing", Visit("/", other, "Ostrel-CSRF-Token: any\r\n"));
+   Ref<HttpSession> none;
+   EXPECT_FALSE(_map->FindHttpSession(cookie, nullptr, none));
 }
 
 TEST_F(HttpSessionTest, AtTheLimitTheOldestUnusedSessionGoes) {
