@@ -195,6 +195,8 @@ public:
    // A permission also hides what its principal has from above. Whoever may change it can lift
    // that, for themselves as well: have a privilege of the host's guard these calls.
 
+   // The built-in roles have names in role.h.
+   //
    // `validate`: the directory must know the principal, and the current session must hold what it
    // grants, below the entity as well if the permission propagates. Without it only an internal
    // user, or anybody's secondary permission, is accepted.

@@ -10,6 +10,17 @@
 
 namespace Tarvex::Authorize {
 
+// The built-in roles, for CreateACE and others. Nobody can be given kViewRole or kAnonymousRole:
+// AuthSystemRoleException.
+enum SystemRole : int32_t {
+   kAdminRole = -1,          // all privileges, also those that are added later
+   kReadOnlyRole = -2,       // System.Read, .View and .Anonymous: what the host's roles grant too
+   kViewRole = -3,           // System.View: on the way to entities where a user has rights
+   kAnonymousRole = -4,      // System.Anonymous, which everybody has everywhere
+   kNoAccessRole = -5,       // nothing, and hides what its principal has from above
+   kNoCryptoAdminRole = -6,  // as kAdminRole, without those of AppModelProvider::IsCryptoPrivilege
+};
+
 // A set of privileges by their index.
 class PrivSet : public std::bitset<1024> {
 public:

@@ -17,16 +17,6 @@ inline constexpr std::string_view kAnonymousPrivilege = "System.Anonymous";  // 
 inline constexpr std::string_view kViewPrivilege = "System.View";
 inline constexpr std::string_view kReadPrivilege = "System.Read";
 
-// The built-in roles.
-enum SystemRole : int32_t {
-   kAdminRole = -1,
-   kReadOnlyRole = -2,
-   kViewRole = -3,
-   kAnonymousRole = -4,
-   kNoAccessRole = -5,
-   kNoCryptoAdminRole = -6,
-};
-
 // The tables of privileges and roles. The manager's lock guards all but LookupPrivilege
 // (manager_parts.h). Host callbacks come last in an operation, when the tables have changed.
 class Roles : public ObjectImpl {
