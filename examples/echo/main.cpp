@@ -61,7 +61,8 @@ void AcceptNext(System::ServerSocket* server) {
    });
 }
 
-// A number is a port, all else the name of a pipe, which only this user and root can reach.
+// A number is a port, all else the name of a pipe, which only this user can reach; and root, by the
+// path of its socket.
 Ref<System::ServerSocket> CreateServer(const std::string& place) {
    System::SystemFactory* const factory = System::GetSystemFactorySafe();
    if (place.find_first_not_of("0123456789") != place.npos) {

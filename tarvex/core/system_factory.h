@@ -65,7 +65,8 @@ public:
    virtual void GetFileHandle(const std::string& path, Ref<FileHandle>& out);
    virtual void GetSharedLibrary(const std::string& path, Ref<SharedLibrary>& out);
    // A user's pipes are found by that user's processes, root's by all. A name that begins with "/"
-   // is the path of a socket, which anybody finds.
+   // is the path of a socket, which anybody finds: so root reaches the pipe NAME of a user as
+   // "/tmp/ostrel-pipes-UID/NAME".
    virtual void CreateNamedPipeClientStream(const std::string& name, bool allowImpersonation,
                                             Ref<NamedPipeClientStream>& out);
    virtual void CreateNamedPipeClientStream(const std::string& name, bool allowImpersonation,
