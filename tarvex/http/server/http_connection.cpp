@@ -187,7 +187,7 @@ void HttpConnection::Answer(RequestHeader head, Exception* fault) {
       }
       request->Fail();
       if (dynamic_cast<NotSupportedException*>(fault)) {
-         LogTo(_logger.Get(), Logger::kWarning, "HTTP parser failed: %1", fault);
+         LogRefusal(request.Get(), std::string("HTTP parser failed: ") + fault->what());
          response->SendStatus(ResponseCode::NotImplemented);
       } else {
          response->SendError(ResponseCode::BadRequest, fault->what());
@@ -216,7 +216,7 @@ void HttpConnection::Dispatch(RequestImpl* request, const Ref<Response>& respons
       return;
    }
    const auto refuse = [&](const char* reason) {
-      LogTo(_logger.Get(), Logger::kWarning, reason);
+      LogRefusal(request, reason);
       response->SendStatus(ResponseCode::NotImplemented);
    };
    switch (request->GetMethod()) {
@@ -244,6 +244,13 @@ void HttpConnection::Dispatch(RequestImpl* request, const Ref<Response>& respons
       default:
          return refuse("Unknown method in HTTP parser");
    }
+}
+
+// Whatever strangers may ask for is no fault of the server.
+void HttpConnection::LogRefusal(RequestImpl* request, const std::string& reason) {
+   std::string client;
+   request->GetClientAddress(client);
+   LogTo(_logger.Get(), Logger::kVerbose, "%1 Client: %2", reason, client);
 }
 
 bool HttpConnection::IsServed() const {

@@ -53,6 +53,7 @@ private:
    bool TryHead();
    void Answer(RequestHeader head, Exception* fault);
    void Dispatch(RequestImpl* request, const Ref<Response>& response);
+   void LogRefusal(RequestImpl* request, const std::string& reason);
    // Reads the rest of a body, so that the next request can be found.
    void Discard(const Ref<RequestImpl>& request, RequestBody* body, uint64_t budget);
    // What the client has sent when its connection ends.

@@ -21,10 +21,10 @@ void UnimplementedRequestHandler(Request* request, Response* response, const std
       });
       return;
    }
-   if (logger && logger->IsLevel(Logger::kWarning)) {
+   if (logger && logger->IsLevel(Logger::kVerbose)) {
       std::string client;
       request->GetClientAddress(client);
-      LogTo(logger, Logger::kWarning,
+      LogTo(logger, Logger::kVerbose,
             "%1: HTTP method %2 not supported for URI %3. Request from %4.", kFunctionName, method,
             request->GetURI(), client);
    }
