@@ -250,7 +250,7 @@ void HttpConnection::Dispatch(RequestImpl* request, const Ref<Response>& respons
 void HttpConnection::LogRefusal(RequestImpl* request, const std::string& reason) {
    std::string client;
    request->GetClientAddress(client);
-   LogTo(_logger.Get(), Logger::kVerbose, "%1 Client: %2", reason, client);
+   LogTo(_logger.Get(), Logger::kVerbose, "%1 (from %2)", reason, client);
 }
 
 bool HttpConnection::IsServed() const {
