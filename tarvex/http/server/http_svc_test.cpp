@@ -4,6 +4,7 @@
 
 #include "tarvex/config/config_factory.h"
 #include "tarvex/http/server/request_body.h"
+#include "tarvex/stream/timeout_ticker.h"
 #include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/http_server.h"
 #include "tarvex/testing/wait_until.h"
@@ -333,6 +334,30 @@ TEST_F(HttpSvcTest, SlowClientsHoldNoWorker) {
             }
             return total;
          }());
+}
+
+TEST_F(HttpSvcTest, ALongAnswerLastsAsLongAsTheClientReads) {
+   constexpr size_t kPiece = 5'000'000;
+   constexpr size_t kPieces = 8;
+   On("/", [text = std::make_shared<const std::string>(kPieces * kPiece, 'l')](Request*,
+                                                                               Response* response) {
+      response->SetContentLength(kPieces * kPiece);
+      response->AsyncWrite(text->data(), kPieces * kPiece,
+                           [kept = Ref<Response>(response), text](Response*, Exception*) {});
+   });
+   Ref<Service::Config> config;
+   Ref<Service::Config::View> view;
+   Service::CreateScratchConfig(config);
+   config->GetRootView(view);
+   view->Set("writeTimeoutMs", 12'000);  // three ticks
+   Start(view.Get());
+   Client client(_port);
+   client.Send("GET / HTTP/1.1\r\n\r\n");
+   client.ReadUntil("\r\n\r\n");
+   for (size_t i = 0; i < kPieces; ++i) {
+      ASSERT_EQ(kPiece, client.Read(kPiece).size()) << i;
+      System::GetTimeoutTicker().Tick();
+   }
 }
 
 TEST_F(HttpSvcTest, AnswersArriveWhileTheClientStillSends) {

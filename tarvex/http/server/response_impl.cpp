@@ -23,6 +23,8 @@ using System::Synchronized;
 namespace {
 
 constexpr size_t kMostWritten = 1 << 30;  // by one call of a stream
+// By one that waits: each has the whole write time-out, and a client that reads is not to lose it.
+constexpr size_t kMostAwaited = 65'536;
 
 constexpr char kConnection[] = "Connection";
 
@@ -276,7 +278,7 @@ void ResponseImpl::Write(const char* data, int32_t length) {
 void ResponseImpl::WriteBlock() {
    std::string_view rest = GetNextBlock();
    while (!rest.empty()) {
-      const size_t length = std::min(rest.size(), kMostWritten);
+      const size_t length = std::min(rest.size(), kMostAwaited);
       try {
          _stream->Write(rest.data(), static_cast<int32_t>(length));
       } catch (...) {
@@ -365,8 +367,9 @@ bool ResponseImpl::Send(std::string_view data, WriteFunction write) {
          continue;
       }
       _isInCall = false;  // what follows completes on the pool
-      _stream->AsyncWrite(data.data(), length,
-                          [self = Ref<ResponseImpl>(this), rest = data.substr(length)](
+      const size_t awaited = std::min(data.size(), kMostAwaited);
+      _stream->AsyncWrite(data.data(), static_cast<int32_t>(awaited),
+                          [self = Ref<ResponseImpl>(this), rest = data.substr(awaited)](
                                 Stream*, Exception* exception) { self->OnSent(exception, rest); });
       return false;
    }
