@@ -106,6 +106,10 @@ std::string ReadPath(std::string_view target, const PathReading& reading, std::s
       if (isInParameter && reading.parameters == Parameters::kCutFirst && letter.text != "/") {
          continue;
       }
+      const bool isEnd = letter.IsEscaped() && (letter.value == '?' || letter.value == '#');
+      if (isEnd && reading.hasEscapedEnd) {
+         return path.Finish();
+      }
       const bool isSlash =
             letter.value == '/' || (letter.value == '\\' && reading.isBackslashSlash);
       if (isSlash && (!letter.IsEscaped() || reading.escapes == Escapes::kAll)) {
@@ -116,8 +120,7 @@ std::string ReadPath(std::string_view target, const PathReading& reading, std::s
                   (reading.parameters == Parameters::kCutFirst && !letter.IsEscaped()))) {
          isInParameter = true;
       } else if (!isInParameter) {
-         const bool isSpecial = letter.value == '/' || letter.value == '?' || letter.value == '#';
-         path.Add(isSpecial ? letter.text : std::string_view(&letter.value, 1));
+         path.Add(isEnd || letter.value == '/' ? letter.text : std::string_view(&letter.value, 1));
       }
    }
 }
@@ -141,6 +144,9 @@ std::vector<PathReading> GetOtherReadings(std::string_view target) {
    vary(&PathReading::hasEmptyNames, true);
    if (HasAny(path, {"%"})) {
       vary(&PathReading::escapes, Escapes::kInNames, Escapes::kAll);
+   }
+   if (HasAny(path, {"%3f", "%3F", "%23"})) {
+      vary(&PathReading::hasEscapedEnd, true);
    }
    if (HasAny(path, {";", "%3b", "%3B"})) {
       vary(&PathReading::parameters, Parameters::kCut, Parameters::kCutFirst);

@@ -25,6 +25,7 @@ struct PathReading {
    Escapes escapes = Escapes::kLetters;
    Parameters parameters = Parameters::kKept;
    bool isHashLetter = false;
+   bool hasEscapedEnd = false;  // /a%3fb is /a, as our own server finds its handlers
    bool isBackslashSlash = false;
    bool hasEmptyNames = false;  // "/a//.." is /a/ and not /
 };

@@ -20,6 +20,7 @@ TEST(TargetPath, IsReadAsServersDo) {
          {"", {}, ""},
          {"/a%2fb;c\\d#e", {}, "/a%2fb;c\\d"},
          {"/a#/../b#?c", {.isHashLetter = true}, "/b#"},
+         {"/a/../b%3f/../c", {.escapes = Escapes::kAll, .hasEscapedEnd = true}, "/b"},
          {"/a\\..\\b", {.isBackslashSlash = true}, "/b"},
          {"/a//../b", {.hasEmptyNames = true}, "/a/b"},
          {"//a", {.hasEmptyNames = true}, "//a"},
