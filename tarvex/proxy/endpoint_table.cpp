@@ -4,7 +4,6 @@
 #include <iterator>
 
 #include "tarvex/core/exception.h"
-#include "tarvex/http/message/target_path.h"
 
 namespace Tarvex::Http {
 
@@ -90,8 +89,27 @@ bool EndpointTable::FindForTarget(const std::string& target, Ref<EndpointSpec>& 
    const std::string own = out ? found->first.substr(0, found->first.size() - 1) : "";
    const std::string_view rest = std::string_view(target).substr(own.size());
    const std::vector<PathReading> readings = GetOtherReadings(rest);
+   const bool hasSpellings = std::any_of(_endpoints.begin(), _endpoints.end(), HasEscape);
    return std::all_of(readings.begin(), readings.end(), [&](const PathReading& reading) {
-      return FindLongest(NormalizeNamespace(ReadPath(rest, reading, own))) == found;
+      return FindLongest(NormalizeNamespace(ReadPath(rest, reading, own))) == found &&
+             !(hasSpellings && IsOtherSpelling(target, reading, found));
+   });
+}
+
+bool EndpointTable::HasEscape(const Endpoints::value_type& endpoint) {
+   return endpoint.first.find('%') != std::string::npos;
+}
+
+bool EndpointTable::IsOtherSpelling(const std::string& target, const PathReading& reading,
+                                    Endpoints::const_iterator found) const {
+   const auto read = [&](const std::string& path) {
+      return NormalizeNamespace(ReadPath(path, reading));
+   };
+   const std::string path = read(target);
+   const size_t length = found == _endpoints.end() ? 0 : read(found->first).size();
+   return std::any_of(_endpoints.begin(), _endpoints.end(), [&](const auto& endpoint) {
+      const std::string other = HasEscape(endpoint) ? read(endpoint.first) : "";
+      return other.size() > length && path.starts_with(other);
    });
 }
 

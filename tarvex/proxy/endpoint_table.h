@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "tarvex/core/logger.h"
+#include "tarvex/http/message/target_path.h"
 #include "tarvex/proxy/endpoint_spec.h"
 
 namespace Tarvex::Http {
@@ -49,6 +50,11 @@ private:
 
    // The endpoint with the longest namespace that the key begins with. The key ends in "/".
    Endpoints::const_iterator FindLongest(std::string_view key) const;
+   static bool HasEscape(const Endpoints::value_type& endpoint);
+   // Whether a server with this reading takes the target for one of a namespace that holds escapes,
+   // and that is longer than the one found: /my%20file%73 for /my%20files.
+   bool IsOtherSpelling(const std::string& target, const PathReading& reading,
+                        Endpoints::const_iterator found) const;
 
    const Ref<Service::Logger> _logger;
    Endpoints _endpoints;  // by normalized namespace

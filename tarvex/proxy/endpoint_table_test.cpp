@@ -96,6 +96,7 @@ TEST_F(EndpointTableTest, SeesWhatServersMayReadInATarget) {
          {"/pub/100%", true},
          {"/pub/x?y=%2e%2e/%2e%2e/admin", true},
          {"/my%20files/a%20b", true},
+         {"/my%20file%73", false},
          {"/nowhere%20", true},
          // An escaped slash parts no names for everybody.
          {"/pub/x%2fy/%2e%2e/%2e%2e/admin", false},
