@@ -17,6 +17,18 @@ bool IsTicketTemplate(std::string_view text) {
    return percent != text.npos && percent == text.rfind('%') && text.substr(percent + 1, 1) == "1";
 }
 
+// What a back end that knows the namespace by another path calls it, without the last slash; empty
+// for others.
+std::string GetRemoteNamespace(const EndpointSpec* endpoint) {
+   const auto* const remote = dynamic_cast<const RemoteServiceSpec*>(endpoint);
+   if (!remote || !remote->_rewriteUri) {
+      return "";
+   }
+   std::string path = NormalizeNamespace(remote->_remoteNamespace);
+   path.pop_back();
+   return path;
+}
+
 }  // namespace
 
 std::string NormalizeNamespace(const std::string& path) {
@@ -90,8 +102,11 @@ bool EndpointTable::FindForTarget(const std::string& target, Ref<EndpointSpec>& 
    const std::string_view rest = std::string_view(target).substr(own.size());
    const std::vector<PathReading> readings = GetOtherReadings(rest);
    const bool hasSpellings = std::any_of(_endpoints.begin(), _endpoints.end(), HasEscape);
+   const std::string remote = GetRemoteNamespace(out.Get());
    return std::all_of(readings.begin(), readings.end(), [&](const PathReading& reading) {
       return FindLongest(NormalizeNamespace(ReadPath(rest, reading, own))) == found &&
+             (remote.empty() ||
+              NormalizeNamespace(ReadPath(rest, reading, remote)).starts_with(remote + "/")) &&
              !(hasSpellings && IsOtherSpelling(target, reading, found));
    });
 }

@@ -42,7 +42,8 @@ public:
 
    // For requests, with the target as ProxiedHead::GetTarget gives it. False when some server reads
    // a path in it that belongs to another endpoint: /pub/%2e%2e/admin is found as /pub, but most
-   // back ends serve /admin. Such a request gets a 400.
+   // back ends serve /admin. Or when it leads out of the namespace that the back end shows there.
+   // Such a request gets a 400.
    bool FindForTarget(const std::string& target, Ref<EndpointSpec>& out) const;
 
 private:

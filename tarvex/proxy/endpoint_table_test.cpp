@@ -125,6 +125,21 @@ TEST_F(EndpointTableTest, SeesWhatServersMayReadInATarget) {
    EXPECT_EQ(found->_serverNamespace, "/my%20files");
 }
 
+TEST_F(EndpointTableTest, NobodyLeavesTheNamespaceThatABackEndShows) {
+   for (const char* name : {"/", "/pub"}) {
+      _table.Add(MakeRef<RemoteServiceSpec>(name, EndpointSpec::Allow, "h", 1, "/app/", true).Get(),
+                 false);
+   }
+   const std::pair<const char*, bool> cases[] = {
+         {"/%2e%2e/secret", false}, {"/..\\secret", false},    {"/pub/%2e%2e/pub/x", false},
+         {"/..%2fapps", false},     {"/a/%2e%2e/b%20c", true}, {"/pub/a;b?/%2e%2e/", true},
+   };
+   for (const auto& [target, isSafe] : cases) {
+      Ref<EndpointSpec> found;
+      EXPECT_EQ(_table.FindForTarget(target, found), isSafe) << target;
+   }
+}
+
 TEST_F(EndpointTableTest, KeepsOneEndpointForEachNamespace) {
    Add({"/b", "/a"});
    EXPECT_THROW(Add({"/a/"}), AlreadyExistsException);
