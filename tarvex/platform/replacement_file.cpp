@@ -14,19 +14,22 @@ bool ReplacementFile::Open(const std::string& target, uint32_t mode, bool wait) 
    Abandon();
    _target = target;
    _path = target + ".tmp";
-   bool hasRemoved = false;
-   do {
-      _file = OpenFile(_path, kOpenWrite | kOpenRegular, OpenAction::kOpenOrCreate, mode);
-      if (!_file && GetLastError() == kErrorAccessDenied && !hasRemoved) {
-         // What another user's process has left.
-         hasRemoved = RemoveFile(_path);
-         if (hasRemoved) {
-            continue;
-         }
-         Fail(kErrorAccessDenied);
+   for (;;) {
+      _file = OpenFile(_path, kOpenWrite, OpenAction::kCreateNew, mode);
+      const bool isNew = static_cast<bool>(_file);
+      if (!isNew && GetLastError() != kErrorFileExists) {
+         return false;
+      }
+      if (!isNew) {
+         _file = OpenFile(_path, kOpenWrite | kOpenRegular, OpenAction::kOpen);
       }
       if (!_file) {
-         return false;
+         const int32_t error = GetLastError();
+         // What another user's process has left is removed unseen.
+         if (error != kErrorFileNotFound && !(error == kErrorAccessDenied && RemoveFile(_path))) {
+            return Fail(error);
+         }
+         continue;
       }
       // Some file systems have no locks.
       if (!LockOpenFile(Get(), true, wait) && GetLastError() == kErrorLockViolation) {
@@ -34,8 +37,18 @@ bool ReplacementFile::Open(const std::string& target, uint32_t mode, bool wait) 
          return false;
       }
       // Whoever held the lock until now may have put this very file in place.
-   } while (!_file || !HasName());
-   return TruncateFile(Get(), 0);
+      if (!HasName()) {
+         continue;
+      }
+      if (isNew) {
+         return true;
+      }
+      // A remnant is not written to: whoever made it may still read it.
+      if (!RemoveFile(_path) && GetLastError() != kErrorFileNotFound) {
+         _file.Close();
+         return false;
+      }
+   }
 }
 
 bool ReplacementFile::Commit() {

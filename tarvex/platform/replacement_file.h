@@ -9,7 +9,7 @@ namespace Tarvex::Platform {
 
 // New contents for a file. They are written beside it and then take its place: whatever happens,
 // the old file or the new one is there, whole. Everybody writes under the same name, locked
-// meanwhile, so the next one takes over what a killed process has left, instead of a further copy.
+// meanwhile, so the next one removes what a killed process has left, and no copies pile up.
 class ReplacementFile {
 public:
    ReplacementFile() = default;

@@ -17,7 +17,7 @@ protected:
    const std::string _target = _folder + "/target";
 };
 
-TEST_F(ReplacementFileTest, KilledWritersLeaveOneRemnantThatTheNextTakesOver) {
+TEST_F(ReplacementFileTest, KilledWritersLeaveOneRemnantThatTheNextRemoves) {
    for (int i = 0; i < 3; ++i) {
       EXPECT_EQ(0, Run([&] {
                    ReplacementFile file;
@@ -31,6 +31,20 @@ TEST_F(ReplacementFileTest, KilledWritersLeaveOneRemnantThatTheNextTakesOver) {
    ASSERT_TRUE(file.Commit());
    EXPECT_EQ(List("."), (std::vector<std::string>{"output", "target"}));
    EXPECT_EQ(Read("target"), "new");
+}
+
+TEST_F(ReplacementFileTest, NobodyReadsTheNewContentsByAFileLaidOutForThem) {
+   const FileDescriptor strangers =
+         OpenFile(_target + ".tmp", kOpenRead | kOpenWrite, OpenAction::kCreateNew, 0666);
+   ReplacementFile file;
+   ASSERT_TRUE(file.Open(_target, 0600, true));
+   ASSERT_TRUE(Write(file, "a secret"));
+   FileStatus status;
+   ASSERT_TRUE(GetFileStatus(strangers.Get(), status));
+   EXPECT_EQ(status.size, 0u);
+   ASSERT_TRUE(file.Commit());
+   ASSERT_TRUE(GetFileStatus(_target, status));
+   EXPECT_EQ(status.mode & 0777, 0600u);
 }
 
 TEST_F(ReplacementFileTest, WritersTakeTurns) {
