@@ -6,7 +6,7 @@ namespace Tarvex::Service {
 
 // Gives the default logger the writers and levels that the configuration's "log" names, and what
 // has been logged so far. Settings that cannot be read, and logs that cannot be written, are
-// reported in the log; a bad "log/name" or "log/rolloverFailureAction" throws.
+// reported in the log; a bad "log/name" throws.
 void SetUpLogging(Config* config);
 
 // Sends the flat layer's log to BaseLogFunc, unless the configuration says otherwise. In
