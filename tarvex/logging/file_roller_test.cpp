@@ -144,7 +144,9 @@ TEST_F(LogFilesTest, GoesOnBehindTheHighestNumberOfTheSeries) {
    const Ref<FileRollerImpl> roller = Roller(-1, FileRollerImpl::kKeepPlainName);
    Make("app-11.log.gz");  // by another process, meanwhile
    Ref<Writer> writer;
+   const mode_t usersMask = umask(0022);
    roller->RollWriter(writer);
+   umask(usersMask);
    writer->Write("x", 1);
    EXPECT_EQ(Read("app-12.log"), "x");
    EXPECT_EQ(fs::read_symlink(_folder / "app.log"), "app-12.log");
