@@ -179,6 +179,7 @@ void WorkDispatcher::Unlock(Wake wake) {
       _isFullWatched = true;
       _hasWaitEnded = false;
    }
+   const bool retry = (_startFailed || _isFullWatched) && !std::exchange(_isRetryDue, true);
    _lock.unlock();
    if (sleeper) {
       sleeper->event.Set();
@@ -186,8 +187,10 @@ void WorkDispatcher::Unlock(Wake wake) {
    if (grow) {
       StartWorker();
    }
-   if (becameFull) {
+   if (retry) {
       _retryLater();
+   }
+   if (becameFull) {
       LogTo(_logger.Get(), Logger::kWarning,
             "More than %1 work items wait in calls of the library: others have to wait, too",
             maxReplaced);
@@ -315,26 +318,20 @@ void WorkDispatcher::StartWorker() {
          --_allocated;
          _startFailed = true;
       }
-      _retryLater();  // work may wait for this one, so it is not left to the next item that comes
       LogTo(_logger.Get(), Logger::kError, "Failed to start a worker thread: %1", &exception);
    }
 }
 
 void WorkDispatcher::Retry() {
-   const auto retry = [this] {
-      const Hold hold(*this);
-      _startFailed = false;
-      if (_isFullWatched && !std::exchange(_hasWaitEnded, false) && IsFull()) {
-         // What they all wait for may stand behind others in its queue.
-         _maxReplaced += kReplacedStep;
-         Dispatch();
-      }
-      _isFullWatched = _isFullWatched && IsFull();
-      return _isFullWatched;
-   };
-   if (retry()) {
-      _retryLater();
+   const Hold hold(*this);
+   _isRetryDue = false;
+   _startFailed = false;
+   if (_isFullWatched && !std::exchange(_hasWaitEnded, false) && IsFull()) {
+      // What they all wait for may stand behind others in its queue.
+      _maxReplaced += kReplacedStep;
+      Dispatch();
    }
+   _isFullWatched = _isFullWatched && IsFull();
 }
 
 void WorkDispatcher::LogWorkers(const char* message) {

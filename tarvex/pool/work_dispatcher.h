@@ -151,8 +151,9 @@ private:
    int32_t _wakesPending TARVEX_GUARDED_BY(_lock) = 0;
    bool _itemsAreShort TARVEX_GUARDED_BY(_lock) = false;  // by the last one measured
    bool _stopped TARVEX_GUARDED_BY(_lock) = false;
-   // No further thread is tried until Retry.
+   // No further thread is tried until Retry, which comes by itself: work may wait for one.
    bool _startFailed TARVEX_GUARDED_BY(_lock) = false;
+   bool _isRetryDue TARVEX_GUARDED_BY(_lock) = false;  // never twice, or they would multiply
    // How many more items than the maximum may be under way because some of them wait.
    int32_t _maxReplaced TARVEX_GUARDED_BY(_lock) = kReplacedStep;
    bool _isFullWatched TARVEX_GUARDED_BY(_lock) = false;  // Retry comes until it is over

@@ -4,10 +4,13 @@
 
 #include <atomic>
 #include <latch>
+#include <stdexcept>
 #include <string>
+#include <vector>
 
 #include "tarvex/logging/log_output.h"
 #include "tarvex/pool/thread_pool_fair.h"
+#include "tarvex/pool/work_item.h"
 #include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/wait_until.h"
 
@@ -87,4 +90,41 @@ TEST(WorkDispatcher, NoWorkIsLeftToAWorkerThatHangs) {
    logger->GetLogOutput()->RemoveLogWriter("hanging", removedWriter);
    logger->SetLevel(level);
    EXPECT_TRUE(pool->StopAndWait(10'000'000));
+}
+
+// Workers that see the need together fail together. Were each to ask for another try, every try
+// would let more of them fail.
+TEST(WorkDispatcher, TriesOnceAgainHoweverManyStartsHaveFailed) {
+   std::vector<WorkItem*> running;
+   int retries = 0;
+   WorkDispatcher* starting = nullptr;
+   const auto spawn = [&] {
+      if (running.size() == 3) {  // another takes its item before this start has failed
+         running.push_back(nullptr);
+         running.push_back(starting->Get(nullptr));
+      }
+      throw std::runtime_error("No more threads");
+   };
+   WorkDispatcher dispatcher(Service::GetDefaultLoggerSafe(), 9, spawn, [&] { ++retries; });
+   starting = &dispatcher;
+   dispatcher.SetMaxThreads(100);
+   QueueSchedule& queue = dispatcher.RunLocked([](FairScheduler& scheduler) -> QueueSchedule& {
+      return scheduler.AddQueue(4, false, 1);
+   });
+   for (int i = 0; i < 5; ++i) {
+      EXPECT_TRUE(dispatcher.RegisterWorker());
+      dispatcher.Post(NewWorkItem(nullptr, &queue));
+   }
+   for (int i = 0; i < 3; ++i) {
+      running.push_back(dispatcher.Get(nullptr));
+   }
+   running[3] = dispatcher.Get(nullptr);
+   EXPECT_EQ(retries, 1);
+   dispatcher.Retry();
+   EXPECT_EQ(retries, 1);  // nobody waits for a thread now
+
+   dispatcher.Stop();
+   for (WorkItem* item : running) {
+      EXPECT_EQ(dispatcher.Get(item), nullptr);
+   }
 }
