@@ -11,7 +11,7 @@ namespace Tarvex::Service {
 // Makes, finds and deletes the journals of the process, which all lie in one directory. Any thread
 // may call it. Before Init, everything else throws JrnlException.
 //
-// The directory belongs to one process at a time. Two would lose no records, but each numbers its
+// The directory belongs to one process at a time. Two would spare the records, but each numbers its
 // entries by itself, and the second to start would undo what the first is doing.
 //
 // At its start a program lists the journals that an earlier run has left, undoes what their entries

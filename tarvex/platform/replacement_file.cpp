@@ -25,8 +25,12 @@ bool ReplacementFile::Open(const std::string& target, uint32_t mode, bool wait) 
       }
       if (!_file) {
          const int32_t error = GetLastError();
-         // What another user's process has left is removed unseen.
-         if (error != kErrorFileNotFound && !(error == kErrorAccessDenied && RemoveFile(_path))) {
+         // What another user's process has left is removed unseen, and so is a link.
+         FileStatus status;
+         const bool isRemnant =
+               error == kErrorAccessDenied ||
+               (GetFileStatus(_path, status, false) && status.type == FileType::kLink);
+         if (error != kErrorFileNotFound && !(isRemnant && RemoveFile(_path))) {
             return Fail(error);
          }
          continue;

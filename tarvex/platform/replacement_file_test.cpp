@@ -1,5 +1,7 @@
 #include "tarvex/platform/replacement_file.h"
 
+#include <filesystem>
+
 #include "tarvex/platform/error.h"
 #include "tarvex/testing/child_process.h"
 
@@ -34,6 +36,9 @@ TEST_F(ReplacementFileTest, KilledWritersLeaveOneRemnantThatTheNextRemoves) {
 }
 
 TEST_F(ReplacementFileTest, NobodyReadsTheNewContentsByAFileLaidOutForThem) {
+   std::filesystem::create_symlink("elsewhere", _target + ".tmp");
+   ASSERT_TRUE(ReplacementFile().Open(_target, 0600, true));
+   EXPECT_TRUE(List(".").empty());
    const FileDescriptor strangers =
          OpenFile(_target + ".tmp", kOpenRead | kOpenWrite, OpenAction::kCreateNew, 0666);
    ReplacementFile file;
