@@ -30,6 +30,27 @@ bool MayView(Authorize::AuthorizeManager& manager, Authorize::AuthEntity* entity
           manager.HasEntityPrivilege(nullptr, entity, "System.View");
 }
 
+std::string Explain(const Ssl::SSLVerifyException& refusal) {
+   const uint64_t problems = refusal.GetProblemMask();
+   if (problems & (kSSLProblemTime | kSSLProblemChainTime)) {
+      return "expired";
+   }
+   constexpr uint64_t kUnknown =
+         kSSLProblemSelfSigned | kSSLProblemUntrustedRoot | kSSLProblemIncompleteChain;
+   return problems & kUnknown ? "from an unknown authority" : refusal.GetProblemText();
+}
+
+bool CanSign() {
+   using namespace Xml::Security;
+   Ref<Xml::ElementNode> root;
+   Xml::CreateElementNode("", "order", root);
+   Ref<Signature> signature;
+   CreateBlankSignature(root.Get(), kExclusiveCanonicalization, kRsaSha256, "", signature);
+   Ref<SignatureReference> reference;
+   signature->AddReference("", kSha256, reference);
+   return reference->GetReferent() == root.Get();
+}
+
 }  // namespace
 
 int main(int count, char**) {
@@ -50,5 +71,6 @@ int main(int count, char**) {
    unsigned char digest[32];
    ostrel_SHA256(digest, 0, digest);
    const bool differ = MakeRef<OwnSession>()->GetId() != MakeRef<DummySession>()->GetId();
-   return differ && digest[0] == 0xe3 ? 0 : 1;
+   const Ssl::SSLVerifyException refusal("", "", "", nullptr, false, kSSLProblemTime, "");
+   return differ && digest[0] == 0xe3 && CanSign() && Explain(refusal) == "expired" ? 0 : 1;
 }
