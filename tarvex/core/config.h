@@ -10,14 +10,15 @@ namespace Tarvex::Service {
 
 // A tree of settings, read from a file or built by the host, above a tree of defaults that answers
 // what the first does not hold. A key is a path of names joined by "/"; name[index] addresses a
-// numbered child.
+// numbered child. Any thread may read and write it.
 class TARVEX_API Config : public virtual Object {
 public:
    class View;
 
    // Replaces the tree by what the file holds. Leaves it alone when the file cannot be read.
    virtual void Load() = 0;
-   // Writes the tree to the file.
+   // Writes the tree to the file, by names in their order and without the file's comments. True, or
+   // it throws.
    virtual bool Flush() = 0;
    // Whether the tree lives in memory only.
    virtual bool IsScratch() = 0;

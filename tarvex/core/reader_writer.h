@@ -30,6 +30,7 @@ public:
    virtual void SetString(const std::string& text) = 0;
 };
 
+// Close empties it.
 class TARVEX_API StringWriter : public virtual Writer {
 public:
    virtual void Clear() = 0;
@@ -44,6 +45,7 @@ public:
    virtual bool ReadLine(std::string& line) = 0;
 };
 
+// What it holds is lost without Flush, or Close, which also closes the destination.
 class TARVEX_API BufferedWriter : public virtual Writer {};
 
 // Keeps the newest text in a fixed amount of memory.

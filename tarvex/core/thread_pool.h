@@ -34,7 +34,7 @@ class TARVEX_API ThreadPool : public virtual Object, public virtual PerfCounter:
 public:
    virtual WorkQueue* GetLongTaskQueue() = 0;
    virtual WorkQueue* GetIoQueue() = 0;
-   // Null before RunMainThreadQueue.
+   // Null before RunMainThreadQueue. Add work by Post alone: the other ways end the process.
    virtual WorkQueue* GetMainThreadQueue() = 0;
    virtual void GetWorkQueue(const std::string& name, Ref<WorkQueue>& out) = 0;
    // The queue whose item the calling thread runs, else the long-task queue. WrongThreadException

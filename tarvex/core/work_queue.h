@@ -18,6 +18,7 @@ public:
    virtual bool Cancel() = 0;
    // An object that lives as long as the item. No reference is added.
    virtual Object* GetRef() = 0;
+   // The call may run before this does.
    virtual void SetRef(Object* object) = 0;
 };
 

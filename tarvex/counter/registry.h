@@ -34,7 +34,8 @@ public:
 };
 
 // The directory of the published counters. Their names are absolute paths, as in
-// "/ThreadPool/Tarvex/BusyThreads/total". Any thread may call it.
+// "/Demo/Echoes/total". What a GetStats tells, as that of the thread pool, is not among them. Any
+// thread may call it.
 class TARVEX_API Registry : public virtual Object {
 public:
    virtual void RegisterCounter(Metadata* counter, CounterSource* source,

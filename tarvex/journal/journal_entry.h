@@ -15,7 +15,8 @@ namespace Tarvex::Service {
 
 enum class JrnlFileType : uint32_t { kRegularFile = 1, kDiskFile = 2 };
 
-// The number of a written entry in its journal.
+// The number of a written entry in its journal. Numbers count from 0, in the order of GetEntries,
+// all but JrnlEndEntry: behind such a mark they are no indexes of that list.
 class EntryInsertionResult {
 public:
    EntryInsertionResult() = default;
@@ -119,7 +120,7 @@ public:
    bool CheckIntegrity() override { return _position >= 0; }
    void PrintEntry() override;
 
-   // The number of that entry.
+   // The number of that entry (EntryInsertionResult).
    int32_t GetPos() const { return _position; }
 
 private:
