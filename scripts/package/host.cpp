@@ -23,7 +23,8 @@ protected:
 }
 
 // Needs a manager, which needs a host's storage.
-bool MayView(Authorize::AuthorizeManager& manager, Authorize::AuthEntity* entity) {
+bool LetAuditorsView(Authorize::AuthorizeManager& manager, Authorize::AuthEntity* entity) {
+   manager.CreateACE(entity, "auditors", true, Authorize::kReadOnlyRole, true);
    Ref<Authorize::UserData> user;
    return manager.GetUserData(nullptr, user) ||
           manager.HasEntityPrivilege(user.Get(), entity, "System.View") ||
@@ -56,7 +57,7 @@ bool CanSign() {
 int main(int count, char**) {
    Ref<Authorize::AuthorizeManager> manager;
    Authorize::AuthorizeManager::GetInstance(manager);
-   if (manager && MayView(*manager, nullptr)) {
+   if (manager && LetAuditorsView(*manager, nullptr)) {
       End("%d", count);
    }
    char line[] = "Written by the host\n";
