@@ -87,6 +87,7 @@ ThreadPoolFair::ThreadPoolFair(Service::Config::View* view, ThreadControl* contr
         _ioService(_settings.ioThreads),
         _ioWork(boost::asio::make_work_guard(_ioService)),
         _timers(_ioService),
+        _burstMemory(_ioService),
         _dispatcher(
               _logger.Get(), _settings.reservationRatio,
               [this] { StartThread([this] { RunWorker(); }); }, [this] { RetryLater(); }),
@@ -205,10 +206,14 @@ void ThreadPoolFair::RunWorker() {
    const ScopeGuard leave(
          [outer = std::exchange(poolThread.waitMark, &mark)] { poolThread.waitMark = outer; });
    WorkItem* item = nullptr;
-   while ((item = _dispatcher.Get(item))) {
+   for (int32_t count = 1; (item = _dispatcher.Get(item)); ++count) {
       mark.schedule = item->schedule;
       RunItem(item);
       mark.schedule = nullptr;
+      if (count == BurstMemory::kItemsPerReport) {
+         _burstMemory.Report();
+         count = 0;
+      }
    }
 }
 

@@ -12,6 +12,7 @@
 #include "tarvex/core/lockable_impl.h"
 #include "tarvex/core/logger.h"
 #include "tarvex/core/thread_pool.h"
+#include "tarvex/pool/burst_memory.h"
 #include "tarvex/pool/main_thread_queue.h"
 #include "tarvex/pool/poll_container.h"
 #include "tarvex/pool/timer_queue.h"
@@ -139,6 +140,7 @@ private:
    boost::asio::io_context _ioService;
    std::optional<boost::asio::executor_work_guard<boost::asio::io_context::executor_type>> _ioWork;
    TimerQueue _timers;
+   BurstMemory _burstMemory;
    mutable WorkDispatcher _dispatcher;
    const Ref<ThreadPoolFairWorkBinder> _workBinder;
 
