@@ -10,6 +10,7 @@
 #include "tarvex/testing/certificates.h"
 #include "tarvex/testing/parse_document.h"
 #include "tarvex/xmlsec/canonicalizer.h"
+#include "tarvex/xmlsec/identifiers.h"
 #include "tarvex/xmlsec/signature.h"
 
 using namespace Tarvex;
