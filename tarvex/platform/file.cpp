@@ -230,11 +230,15 @@ bool GetFileStatus(int descriptor, FileStatus& status) {
 bool CopyPermissions(const FileStatus& from, int descriptor) {
    // Never lend an identity to new contents. In a directory these bits say who may remove what.
    uint32_t mode = from.mode & (from.type == FileType::kDirectory ? 03777 : 0777);
-   if (fchown(descriptor, from.owner, from.group) != 0 &&
+   struct stat now;  // what is right already need not be written to the disk
+   const bool isKnown = fstat(descriptor, &now) == 0;
+   if (!(isKnown && now.st_uid == from.owner && now.st_gid == from.group) &&
+       fchown(descriptor, from.owner, from.group) != 0 &&
        fchown(descriptor, static_cast<uid_t>(-1), from.group) != 0) {
       mode &= ~070u | (mode << 3);
    }
-   return fchmod(descriptor, mode) == 0 || FailFromErrno();
+   return (isKnown && (now.st_mode & 07777) == mode) || fchmod(descriptor, mode) == 0 ||
+          FailFromErrno();
 }
 
 bool CheckAccess(const std::string& path, int mode) {
