@@ -111,8 +111,7 @@ AnswerFollower::State AnswerFollower::ReadHead() {
       return State::kHead;
    }
    BodyFraming framing{BodyFraming::Kind::kNone, 0};
-   if (_requests.front() != Request::kHead && code != ResponseCode::NoContent.code &&
-       code != ResponseCode::NotModified.code) {
+   if (_requests.front() != Request::kHead && ResponseCode::AllowsBody(code)) {
       framing = ReadFraming(_head.data() + lineEnd + 2, _head.size() - lineEnd - 2);
    }
    if (framing.kind == BodyFraming::Kind::kUntilClose) {

@@ -32,8 +32,6 @@ public:
 
    // Whether every request is answered to its last byte.
    bool IsIdle() const { return _requests.empty(); }
-   // Whether a byte of the current answer has been seen; not of one that announces it, like 100.
-   bool HasBegun() const { return _state != State::kHead || !_head.empty(); }
    // Requests without a whole answer. Let a client wait when it has sent too many.
    size_t GetPending() const { return _requests.size(); }
 

@@ -77,7 +77,6 @@ TEST(AnswerFollower, IsIdleOnlyBetweenAnswers) {
    for (const char c : answer) {
       EXPECT_FALSE(follower.IsIdle());
       EXPECT_EQ(follower.Follow({&c, 1}), 1u);
-      EXPECT_TRUE(follower.HasBegun() || follower.IsIdle());
    }
    EXPECT_TRUE(follower.IsIdle());
    EXPECT_EQ(follower.Follow("x"), 0u);
