@@ -6,7 +6,6 @@ run:
 	@scripts/run
 
 lint:
-	@scripts/install-dependencies
 	@scripts/lint
 
 test:
@@ -19,4 +18,5 @@ bench:
 	@scripts/bench
 
 format:
+	@scripts/install-dependencies lint
 	@clang-format -i $$(git ls-files '*.h' '*.cpp')

@@ -52,7 +52,7 @@ ProxyReqHandlerImpl::ProxyReqHandlerImpl(ProxySvcImpl* service, Logger* parent,
       : _service(service),
         _logger(CreateRequestLogger(parent)),
         _clientStream(client),
-        _addresses(GetTcpAddresses(client)),
+        _addresses(System::GetTcpAddresses(client)),
         _slot(slot),
         _buffer(service->GetBufferSettings()),
         _idleTimeout(service->GetReadTimeout()) {}

@@ -15,7 +15,7 @@
 #include "tarvex/proxy/proxied_head.h"
 #include "tarvex/proxy/proxy_svc_impl.h"
 #include "tarvex/proxy/request_buffer.h"
-#include "tarvex/proxy/tcp_addresses.h"
+#include "tarvex/stream/tcp_addresses.h"
 
 namespace Tarvex::Http {
 
@@ -117,7 +117,7 @@ private:
    const Ref<Service::Logger> _logger;
    const Ref<System::Stream> _clientStream;
    // As they were at the start: after a reset they can't be asked for.
-   const std::optional<TcpAddresses> _addresses;
+   const std::optional<System::TcpAddresses> _addresses;
 
    Platform::Mutex _mutex;
    Ref<Object> _slot TARVEX_GUARDED_BY(thisConnection);

@@ -5,8 +5,8 @@
 #include "tarvex/proxy/audit_event.h"
 #include "tarvex/proxy/head_rewriting.h"
 #include "tarvex/proxy/proxy_req_handler.h"
-#include "tarvex/proxy/tcp_addresses.h"
 #include "tarvex/ssl/ssl_exceptions.h"
+#include "tarvex/stream/tcp_addresses.h"
 
 namespace Tarvex::Http {
 
@@ -280,7 +280,7 @@ bool ProxySvcImpl::IsBlacklisted(Stream* stream) {
    if (_blacklist.GetPeriod().count() < 1) {
       return false;
    }
-   const std::optional<TcpAddresses> addresses = GetTcpAddresses(stream);
+   const std::optional<System::TcpAddresses> addresses = System::GetTcpAddresses(stream);
    if (!addresses) {
       return false;
    }
@@ -298,7 +298,7 @@ bool ProxySvcImpl::IsBlacklisted(Stream* stream) {
 }
 
 void ProxySvcImpl::OnHandshake(Stream* stream, const Ref<Object>& slot, Exception* exception) {
-   const std::optional<TcpAddresses> addresses = GetTcpAddresses(stream);
+   const std::optional<System::TcpAddresses> addresses = System::GetTcpAddresses(stream);
    const Object* const shown = stream;
    // What a client does is no error of the server.
    std::string reason;

@@ -9,6 +9,7 @@
 #include "tarvex/http/server/http_svc.h"
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/logging/log_exception.h"
+#include "tarvex/stream/tcp_addresses.h"
 
 namespace Tarvex::Http {
 
@@ -101,8 +102,8 @@ void RequestImpl::GetClientAddress(std::string& out) {
    out.clear();
    Ref<System::BindingInfo> local, peer;
    bool isTrusted = false;
-   if (_stream->GetNativeObject(typeid(System::TCPBindingInfo), local, peer)) {
-      out = dynamic_cast<System::TCPBindingInfo&>(*peer).GetAddress();
+   if (const auto addresses = System::GetTcpAddresses(_stream.Get())) {
+      out = addresses->peer;
       isTrusted = IsLoopback(out);
    } else if (_stream->GetNativeObject(typeid(System::NamedPipeBindingInfo), local, peer)) {
       out = dynamic_cast<System::NamedPipeBindingInfo&>(*peer).GetPipeName();

@@ -5,7 +5,7 @@
 
 #include "tarvex/core/stream.h"
 
-namespace Tarvex::Http {
+namespace Tarvex::System {
 
 // Both ends of a TCP connection as texts, without ports.
 struct TcpAddresses {
@@ -14,6 +14,6 @@ struct TcpAddresses {
 };
 
 // None for a stream over anything else.
-std::optional<TcpAddresses> GetTcpAddresses(System::Stream* stream);
+std::optional<TcpAddresses> GetTcpAddresses(Stream* stream);
 
-}  // namespace Tarvex::Http
+}  // namespace Tarvex::System
