@@ -27,14 +27,14 @@ PriorityInfo::PriorityInfo(FairScheduler& scheduler, int32_t level, PriorityInfo
 void PriorityInfo::Insert(QueueSchedule& queue) {
    queue.position = _readyQueues.insert(std::move(queue.readyNode));
    queue.isReady = true;
-   _scheduler._activeLevels |= 1u << _level;
+   _scheduler._activeLevels |= GetBit();
 }
 
 void PriorityInfo::Remove(QueueSchedule& queue) {
    queue.readyNode = _readyQueues.extract(queue.position);
    queue.isReady = false;
    if (_readyQueues.empty()) {
-      _scheduler._activeLevels &= ~(1u << _level);
+      _scheduler._activeLevels &= ~GetBit();
    }
 }
 
@@ -55,11 +55,15 @@ void PriorityInfo::ChangePhase(int32_t change) {
    if (_phase > period || _phase < 0) {
       _extra += change;
       _phase = _phase < 0 ? period : 0;
-      _scheduler._validThrough = std::min(_scheduler._validThrough, _level);
+      if (!IsForSteps()) {
+         _scheduler._validThrough = std::min(_scheduler._validThrough, _level);
+      }
    }
 }
 
-FairScheduler::FairScheduler(int32_t reservationRatio) : _reservationRatio(reservationRatio) {}
+FairScheduler::FairScheduler(int32_t reservationRatio)
+      : _reservationRatio(reservationRatio),
+        _steps(std::make_unique<PriorityInfo>(*this, kSteps, nullptr, nullptr)) {}
 
 FairScheduler::~FairScheduler() = default;
 
@@ -83,6 +87,9 @@ QueueSchedule& FairScheduler::AddQueue(int32_t priority, bool serial, int32_t it
 }
 
 PriorityInfo* FairScheduler::GetLevel(int32_t priority) {
+   if (priority == kSteps) {
+      return _steps.get();
+   }
    auto& level = _levels[priority];
    if (!level) {
       PriorityInfo* previous = nullptr;
@@ -120,31 +127,26 @@ int32_t FairScheduler::GetReserve(PriorityInfo& level) {
    return level._above + level._extra;
 }
 
-// The running items that count for one more of this level. Those that have come back from a wait
-// may be more than were ever admitted together. Against a more urgent level they count for no more
-// than could have been, or they would take the threads that are reserved for it.
-int32_t FairScheduler::CountRunning(const PriorityInfo& level) const {
-   int32_t asUrgent = 0;
-   int32_t levels = 0;
-   for (const PriorityInfo* each = &level; each; each = each->_previous) {
-      asUrgent += each->_extra * _reservationRatio + each->_phase;
-      ++levels;
-   }
-   const int32_t mostOthers = std::max(_maxThreads - std::min(levels, _maxReserve), 1);
-   return asUrgent + std::min(_running - asUrgent, mostOthers);
+// The first of the levels whose bits are given.
+PriorityInfo& FairScheduler::GetFirst(uint32_t levels) const {
+   const int32_t bit = std::countr_zero(levels);
+   return bit == 0 ? *_steps : *_levels[bit - 1];
 }
 
 bool FairScheduler::MayAdmit(PriorityInfo& level) {
-   const int32_t free = _maxThreads - std::min(GetReserve(level), _maxReserve);
-   return _running == 0 || _running < free || (level._next && CountRunning(level) < free);
+   if (_running < _maxThreads - std::min(GetReserve(level), _maxReserve)) {
+      return true;
+   }
+   const uint32_t asUrgent = level.GetBitsThrough() & ~_steps->GetBit();
+   return (_runningLevels & (level.IsForSteps() ? _steps->GetBit() : asUrgent)) == 0;
 }
 
-bool FairScheduler::AdmitFirst(QueueSchedule& queue, WorkItemList& out) {
+bool FairScheduler::AdmitFirst(QueueSchedule& queue, ReadyItems& out) {
    WorkItem* item = queue.waiting.TakeFirst();
    if (!item) {
       return false;
    }
-   out.Append(item);
+   out.Append(item, queue.level->IsForSteps());
    ChangeRunning(*queue.level, 1);
    queue.runningWeight = std::max(queue.runningWeight, 0) + queue.itemWeight;
    return true;
@@ -163,10 +165,10 @@ void FairScheduler::Settle(QueueSchedule& queue) {
    }
 }
 
-void FairScheduler::OnPosted(QueueSchedule& queue, WorkItemList& out) {
+void FairScheduler::OnPosted(QueueSchedule& queue, ReadyItems& out) {
    PriorityInfo& level = *queue.level;
-   const bool othersFirst = (_activeLevels & ((2u << level._level) - 1)) != 0 ||
-                            (queue.serial && queue.runningWeight > 0);
+   const bool othersFirst =
+         (_activeLevels & level.GetBitsThrough()) != 0 || (queue.serial && queue.runningWeight > 0);
    if (!othersFirst && MayAdmit(level)) {
       AdmitFirst(queue, out);
    }
@@ -199,13 +201,20 @@ void FairScheduler::OnWaitEnded(QueueSchedule& queue) {
 void FairScheduler::ChangeRunning(PriorityInfo& level, int32_t change) {
    _running += change;
    level.ChangePhase(change);
+   _runningLevels =
+         level.HasRunning() ? _runningLevels | level.GetBit() : _runningLevels & ~level.GetBit();
 }
 
-void FairScheduler::Admit(WorkItemList& out) {
-   while (_activeLevels != 0) {
-      PriorityInfo& level = *_levels[std::countr_zero(_activeLevels)];
+void FairScheduler::Admit(ReadyItems& out) {
+   uint32_t refused = 0;
+   while (const uint32_t levels = _activeLevels & ~refused) {
+      PriorityInfo& level = GetFirst(levels);
       if (!MayAdmit(level)) {
-         return;  // every less urgent level has a larger reservation
+         if (level.IsForSteps()) {
+            refused = level.GetBit();
+            continue;
+         }
+         return;  // every less urgent level has a larger reservation, and as urgent items that run
       }
       QueueSchedule& queue = **level._readyQueues.begin();
       if (AdmitFirst(queue, out) && queue.waiting.IsEmpty()) {

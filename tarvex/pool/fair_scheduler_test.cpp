@@ -22,7 +22,7 @@ protected:
 
    // Returns the names of the items that may run now.
    std::string Post(QueueSchedule& queue, const std::string& names) {
-      WorkItemList out;
+      ReadyItems out;
       for (const char name : names) {
          WorkItem& item = _items.emplace_back();
          item.schedule = &queue;
@@ -36,20 +36,20 @@ protected:
    }
 
    std::string Complete(QueueSchedule& queue) {
-      WorkItemList out;
+      ReadyItems out;
       _scheduler.OnCompleted(queue);
       _scheduler.Admit(out);
       return Names(out);
    }
 
    std::string BeginWait(QueueSchedule& queue) {
-      WorkItemList out;
+      ReadyItems out;
       _scheduler.OnWaitBegun(queue);
       _scheduler.Admit(out);
       return Names(out);
    }
 
-   static std::string Names(WorkItemList& list) {
+   static std::string Names(ReadyItems& list) {
       std::string names;
       while (WorkItem* item = list.TakeFirst()) {
          names += item->opId.text;
@@ -89,7 +89,7 @@ TEST_F(FairSchedulerTest, ATaskThatDoesNotEndLeavesRoomForOthers) {
       Queue(priority);
    }
    QueueSchedule& tasks = Queue(16);
-   const std::pair<int32_t, std::string> cases[] = {{1, "a"},  {2, "a"},   {3, "ab"},
+   const std::pair<int32_t, std::string> cases[] = {{1, "a"},  {2, "a"},   {3, "a"},
                                                     {4, "ab"}, {13, "ab"}, {22, "abcdef"}};
    for (const auto& [maxThreads, admitted] : cases) {
       _scheduler.SetMaxThreads(maxThreads);
@@ -98,6 +98,39 @@ TEST_F(FairSchedulerTest, ATaskThatDoesNotEndLeavesRoomForOthers) {
          Complete(tasks);
       }
    }
+}
+
+TEST_F(FairSchedulerTest, WhateverLessUrgentWorkDoesMoreUrgentWorkGoesOn) {
+   QueueSchedule& urgent = Queue(4);
+   QueueSchedule& io = Queue(8);
+   QueueSchedule& tasks = Queue(16);
+   for (const int32_t maxThreads : {1, 2, 3}) {
+      _scheduler.SetMaxThreads(maxThreads);
+      EXPECT_EQ(Post(tasks, "ab"), "a") << maxThreads;
+      EXPECT_EQ(Post(io, "xyz").substr(0, 1), "x") << maxThreads;
+      EXPECT_EQ(Post(urgent, "1"), "1") << maxThreads;
+      Complete(urgent);
+      for (int i = 0; i < 3; ++i) {
+         Complete(io);
+      }
+      EXPECT_EQ(Complete(tasks), "b") << maxThreads;
+      Complete(tasks);
+   }
+}
+
+// They go before all, but are no reason to keep anybody waiting.
+TEST_F(FairSchedulerTest, TheLibrarysOwnStepsGoFirst) {
+   QueueSchedule& steps = Queue(FairScheduler::kSteps);
+   QueueSchedule& io = Queue(8);
+   QueueSchedule& tasks = Queue(16);
+   EXPECT_EQ(_scheduler.GetLevelCount(), 2);
+   EXPECT_EQ(Post(tasks, std::string(20, 't')).size(), 11u);
+   EXPECT_EQ(Post(io, "abc"), "ab");
+   EXPECT_EQ(Post(steps, "123"), "1");  // beyond the maximum
+   EXPECT_EQ(Complete(io), "");
+   EXPECT_EQ(Complete(io), "2c");  // one below the maximum, one since nothing as urgent runs
+   EXPECT_EQ(Complete(steps), "");
+   EXPECT_EQ(Complete(steps), "3");
 }
 
 TEST_F(FairSchedulerTest, ASerialQueueRunsOneItemAfterAnother) {

@@ -97,6 +97,8 @@ ThreadPoolFair::ThreadPoolFair(Service::Config::View* view, ThreadControl* contr
 
 void ThreadPoolFair::Start() {
    _dispatcher.SetMaxThreads(_settings.maxThreads);
+   _stepQueue = new WorkQueueImpl({"steps", FairScheduler::kSteps, "", 1}, false, nullptr, this,
+                                  _logger.Get());
    CreateFairWorkQueue({"tarvexDefaultIOCompletionQueue", 4, "tarvexDefaultIOCompletionQueue", 1},
                        _ioCompletionQueue);
    CreateFairWorkQueue({"tarvexDefaultIOQueue", 8, "tarvexDefaultIOCompletionQueue", 1}, _ioQueue);

@@ -66,6 +66,7 @@ public:
    // Queues, and what is posted to them now or later: thread_pool_queues.cpp.
    WorkQueue* GetLongTaskQueue() override { return _longTaskQueue.Get(); }
    WorkQueue* GetIoQueue() override { return _ioQueue.Get(); }
+   WorkQueue* GetStepQueue() { return _stepQueue.Get(); }
    WorkQueue* GetMainThreadQueue() override;
    void RunMainThreadQueue() override;
    void GetWorkQueue(const std::string& name, Ref<WorkQueue>& out) override;
@@ -157,6 +158,7 @@ private:
    Ref<WorkQueue> _longTaskQueue;
    Ref<WorkQueue> _ioQueue;
    Ref<WorkQueue> _ioCompletionQueue;
+   Ref<WorkQueue> _stepQueue;  // has no name for hosts
 };
 
 }  // namespace Tarvex::System

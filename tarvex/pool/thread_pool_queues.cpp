@@ -4,6 +4,7 @@
 #include "tarvex/core/check_callback.h"
 #include "tarvex/pool/pool_thread.h"
 #include "tarvex/pool/scheduled_item.h"
+#include "tarvex/pool/step_queue.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/pool/work_item.h"
 #include "tarvex/pool/work_queue_impl.h"
@@ -100,7 +101,9 @@ WorkQueue* ThreadPoolFair::GetCurrentWorkQueue() {
    if (!IsEnlisted()) {
       throw WrongThreadException();
    }
-   return poolThread.currentWorkQueue ? poolThread.currentWorkQueue : _longTaskQueue.Get();
+   WorkQueue* const queue = poolThread.currentWorkQueue;
+   // What a step makes for a host gets no first place.
+   return !queue ? _longTaskQueue.Get() : IsStepQueue(queue) ? _ioQueue.Get() : queue;
 }
 
 void ThreadPoolFair::PostLongTask(const Functor<void>& callback) {
@@ -207,6 +210,16 @@ void ThreadPoolFair::RunMainThreadQueue() {
    EnlistThread();
    const ScopeGuard leave([this] { DelistThread(); });
    queue->Run();
+}
+
+WorkQueue* GetStepQueue(ThreadPool* pool) {
+   auto* const own = dynamic_cast<ThreadPoolFair*>(pool);
+   return own ? own->GetStepQueue() : pool->GetIoQueue();
+}
+
+bool IsStepQueue(const WorkQueue* queue) {
+   const auto* const own = dynamic_cast<const WorkQueueImpl*>(queue);
+   return own && own->IsForSteps();
 }
 
 }  // namespace Tarvex::System

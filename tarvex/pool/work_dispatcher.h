@@ -143,7 +143,7 @@ private:
    // | releases it, without the lock     | _busy again                             |
    std::atomic<int32_t> _returning{0};
    FairScheduler _scheduler TARVEX_GUARDED_BY(_lock);
-   WorkItemList _ready TARVEX_GUARDED_BY(_lock);
+   ReadyItems _ready TARVEX_GUARDED_BY(_lock);
    // The latest first: its memory is still warm.
    Sleeper* _sleepers TARVEX_GUARDED_BY(_lock) = nullptr;
    // Each woken worker wakes more if it finds more than it can take. Short items wake one at a

@@ -18,6 +18,7 @@ public:
    // Apart from the constructor, which runs under the pool's lock.
    void LogCreated() const;
    ThreadPoolFair* GetPool() const { return _pool.Get(); }
+   bool IsForSteps() const { return _schedule.level->GetLevel() == FairScheduler::kSteps; }
 
    std::string ToString() const override;
 
