@@ -188,6 +188,18 @@ std::string URLEncode(const std::string& text) {
    return Encode(text, "");
 }
 
+std::string DecodePath(std::string_view path) {
+   std::string result;
+   result.reserve(path.size());
+   for (size_t i = 0; i < path.size(); ++i) {
+      const int byte =
+            path[i] == '%' && i + 2 < path.size() ? HexByte(path[i + 1], path[i + 2]) : -1;
+      result += byte < 0 ? path[i] : static_cast<char>(byte);
+      i += byte < 0 ? 0 : 2;
+   }
+   return result;
+}
+
 std::string URLPathDecode(const std::string& text) {
    std::string result;
    result.reserve(text.size());

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <string_view>
 
 #include "tarvex/api.h"
 
@@ -37,8 +38,10 @@ TARVEX_API std::string URLDecode(const std::string& text);
 TARVEX_API void URLDecode(const char* data, int length, std::string& out);
 // Escapes all but letters and digits.
 TARVEX_API std::string URLEncode(const std::string& text);
-// For paths: "+" is no blank, and a "%" with two characters that are no hex digits is dropped with
-// them.
+// For paths: "+" is no blank, and what is no escape stays as it is.
+TARVEX_API std::string DecodePath(std::string_view path);
+// As DecodePath, but drops a "%" with two characters that are no hex digits: never decide by such a
+// text who may see what.
 TARVEX_API std::string URLPathDecode(const std::string& text);
 // Escapes all but letters, digits, "/" and "-._~".
 TARVEX_API std::string URLPathEncode(const std::string& text);

@@ -93,5 +93,6 @@ TEST(URI, EncodesAndDecodes) {
    EXPECT_EQ(URLEncode("a b/~\xff"), "a%20b%2f%7e%ff");
    EXPECT_EQ(URLPathEncode("a b/~"), "a%20b/~");
    EXPECT_EQ(URLDecode("%4a%4A+%zz%4"), "JJ %zz%4");
+   EXPECT_EQ(DecodePath("/%4a%4A+%25zz%zz%%41%4"), "/JJ+%zz%zz%A%4");
    EXPECT_EQ(URLPathDecode("%4a%zz+x%+a%4"), "J+x%4");
 }
