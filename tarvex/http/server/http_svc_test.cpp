@@ -307,6 +307,81 @@ TEST_F(HttpSvcTest, AHeadNobodyCanAddLinesTo) {
              Exchange("GET / HTTP/1.0\r\n\r\n"));
 }
 
+// Data are sent from where they are: what is freed too early goes to the client.
+TEST_F(HttpSvcTest, AWriteEndsBeforeTheNextOneAndBeforeTheEnd) {
+   constexpr int32_t kLength = 30'000'000;
+   std::atomic<int> callbacks{0};
+   On("/complete", [&](Request*, Response* response) {
+      auto text = std::make_unique<std::string>(kLength, 'z');
+      const char* const data = text->data();
+      response->AsyncWrite(data, kLength,
+                           [&, held = std::shared_ptr<std::string>(std::move(text))](
+                                 Response*, Exception*) mutable {
+                              held->assign(held->size(), 'X');
+                              held.reset();
+                              ++callbacks;
+                           });
+      EXPECT_THROW(Write(response, "x"), InProgressException);
+      EXPECT_THROW(response->Flush(), InProgressException);
+      EXPECT_THROW(response->AsyncWrite("x", 1, nullptr), InProgressException);
+      std::thread other([&] { response->Complete(); });  // a time-out, say
+      response->Complete();
+      other.join();
+      EXPECT_TRUE(response->IsResponseComplete());
+      EXPECT_THROW(Write(response, "x"), IOException);
+   });
+   On("/short", [&](Request*, Response* response) {
+      for (int i = 0; i < 5; ++i) {
+         response->AsyncWrite("short", 5, [&](Response*, Exception*) { ++callbacks; });
+      }
+      response->Complete();
+   });
+   Start();
+   for (const char* version : {"1.0", "1.1"}) {
+      callbacks = 0;
+      Client client(_port);
+      client.Send(std::string("GET /complete HTTP/") + version + "\r\nConnection: close\r\n\r\n");
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      const std::string answer = client.ReadAll();
+      EXPECT_EQ(kLength, std::count(answer.begin(), answer.end(), 'z')) << version;
+      EXPECT_TRUE(WaitUntil([&] { return callbacks == 1; }));
+   }
+   callbacks = 0;
+   EXPECT_TRUE(
+         Exchange("GET /short HTTP/1.0\r\n\r\n").ends_with("\r\n\r\nshortshortshortshortshort"));
+   EXPECT_TRUE(WaitUntil([&] { return callbacks == 5; }));
+}
+
+TEST_F(HttpSvcTest, OfTwoAnswersOneArrivesWhole) {
+   const std::string text(20'000, 't');
+   const auto answer = [](const std::function<void()>& function) {
+      try {
+         function();
+      } catch (const IOException&) {
+      } catch (const InProgressException&) {
+      }
+   };
+   On("/", [&](Request*, Response* response) {
+      std::thread timeout([&] {
+         answer([&] { response->SendError(ResponseCode::ServiceUnavailable, "too late"); });
+      });
+      answer([&] {
+         Write(response, text);
+         response->Complete();
+      });
+      timeout.join();
+      answer([&] { response->Complete(); });
+   });
+   Start();
+   const std::string whole = kOk + std::string("Connection: close\r\n\r\n") + text;
+   for (int i = 0; i < 300; ++i) {
+      const std::string response = Exchange("GET / HTTP/1.0\r\n\r\n");
+      EXPECT_TRUE(response == whole || (response.starts_with("HTTP/1.1 503 ") &&
+                                        response.ends_with("Length: 8\r\n\r\ntoo late")))
+            << response.substr(0, 300);
+   }
+}
+
 TEST_F(HttpSvcTest, SlowClientsHoldNoWorker) {
    constexpr size_t kLength = 30'000'000;
    // The writes to clients that never read end after the test.

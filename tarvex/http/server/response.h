@@ -62,7 +62,9 @@ public:
    virtual void ResetToErrorAndClose() = 0;
    // From now on the time-outs of authenticated clients hold.
    virtual void SetAuthenticated() = 0;
-   // The data must stay valid until the callback, which runs once on a pool thread.
+   // The data must stay valid until the callback, which runs once on a pool thread. `Complete` may
+   // follow at once; another write before the callback throws InProgressException if this one still
+   // needs its data.
    virtual void AsyncWrite(const char* data, int64_t length, const WriteCallback& callback) = 0;
 };
 

@@ -4,7 +4,7 @@
 #include <charconv>
 #include <chrono>
 
-#include "tarvex/core/thread_pool.h"
+#include "tarvex/core/process_pool.h"
 #include "tarvex/http/message/header_text.h"
 #include "tarvex/http/message/http_date.h"
 #include "tarvex/http/server/http_connection.h"
@@ -27,6 +27,11 @@ constexpr size_t kMostWritten = 1 << 30;  // by one call of a stream
 constexpr size_t kMostAwaited = 65'536;
 
 constexpr char kConnection[] = "Connection";
+
+constexpr char kHeadSent[] = "Header already sent to client.";
+constexpr char kCannotReset[] = "Data already transmitted; cannot reset.";
+constexpr char kNoContinue[] = "Cannot send continue -- not in state where output is valid.";
+constexpr char kIsComplete[] = "response has been sent already and completed; cannot write more";
 
 // The line of the current second, which most responses share.
 std::string_view GetDateLine() {
@@ -71,15 +76,75 @@ ResponseImpl::~ResponseImpl() {
    }
 }
 
+bool ResponseImpl::TakeTurn() {
+   Turn turn = Turn::kFree;
+   if (!_turn.compare_exchange_strong(turn, Turn::kTaken)) {
+      if (turn == Turn::kTaken) {
+         throw InProgressException();
+      }
+      return false;
+   }
+   if (_state == State::kCompleted || _state == State::kFailed) {
+      _turn = Turn::kEnd;
+      return false;
+   }
+   return true;
+}
+
+void ResponseImpl::EndTurn() {
+   Turn turn = Turn::kTaken;
+   if (_turn.compare_exchange_strong(turn, Turn::kFree) || turn == Turn::kEnd) {
+      return;
+   }
+   _turn = Turn::kEnd;
+   if (_state == State::kCompleted || _state == State::kFailed) {
+      return;
+   }
+   try {
+      CompleteInTurn();
+   } catch (const std::exception& fault) {
+      // Who called Complete has gone on.
+      LogTo(_connection->GetLogger(), Logger::kError, "Cannot complete a response: %1",
+            fault.what());
+      _connection->Abandon();
+   }
+}
+
+template <typename Function>
+void ResponseImpl::InTurn(const char* refusal, const Function& function) {
+   if (!TakeTurn()) {
+      throw IOException(refusal);
+   }
+   try {
+      function();
+   } catch (...) {
+      EndTurn();
+      throw;
+   }
+   EndTurn();
+}
+
+template <typename Function>
+void ResponseImpl::BeginInTurn(const Function& function) {
+   try {
+      function();
+   } catch (...) {
+      // Nobody knows how much has been written.
+      _state = State::kFailed;
+      _connection->Abandon();
+      throw;
+   }
+}
+
 void ResponseImpl::RequireHeadNotSent() const {
    if (_state != State::kPending) {
-      throw IOException("Header already sent to client.");
+      throw IOException(kHeadSent);
    }
 }
 
 void ResponseImpl::RequireResettable() const {
    if (_state != State::kPending) {
-      throw IOException("Data already transmitted; cannot reset.");
+      throw IOException(kCannotReset);
    }
 }
 
@@ -140,14 +205,17 @@ void ResponseImpl::SetContentType(const std::string& type, const std::string& ch
 }
 
 void ResponseImpl::SetContentLength(int64_t length) {
-   RequireHeadNotSent();
-   LogTo(_connection->GetLogger(), Logger::kTrivia, "HTTP Response: Setting Content-Length: %1",
-         length);
-   _framing.Announce(length);
+   InTurn(kHeadSent, [&] {
+      RequireHeadNotSent();
+      LogTo(_connection->GetLogger(), Logger::kTrivia, "HTTP Response: Setting Content-Length: %1",
+            length);
+      _framing.Announce(length);
+   });
 }
 
 void ResponseImpl::SetStatus(const ResponseCode::Info& status) {
    CheckHeaderText(status.reason);
+   const Synchronized lock(this);
    _status = status;
 }
 
@@ -165,14 +233,16 @@ void ResponseImpl::SetSession(Session* session) {
 }
 
 void ResponseImpl::Reset() {
-   RequireResettable();
-   _status = ResponseCode::Ok;
-   _framing.Reset();
+   InTurn(kCannotReset, [&] {
+      RequireResettable();
+      SetStatus(ResponseCode::Ok);
+      _framing.Reset();
+   });
 }
 
 void ResponseImpl::ResetToError() {
    Reset();
-   _status = ResponseCode::InternalServerError;
+   SetStatus(ResponseCode::InternalServerError);
 }
 
 void ResponseImpl::ResetToErrorAndClose() {
@@ -180,48 +250,45 @@ void ResponseImpl::ResetToErrorAndClose() {
    SetKeepAlive(false);
 }
 
-void ResponseImpl::SendError(const ResponseCode::Info& status, const std::string& text) {
-   RequireHeadNotSent();
-   Reset();
-   SetKeepAlive(false);
-   SetStatus(status);
-   SetContentType("text/plain", "utf-8");
-   Write(text.data(), static_cast<int32_t>(text.size()));
-   Complete();
-}
-
-void ResponseImpl::SendEmpty(const ResponseCode::Info& status, const char* field,
-                             const std::string& value) {
+void ResponseImpl::SendWhole(const ResponseCode::Info& status, const char* field,
+                             const std::string& value, const std::string& text) {
+   CheckHeaderText(status.reason);
    CheckHeaderText(value);
-   Reset();
-   SetKeepAlive(false);
-   SetStatus(status);
-   SetField(field, value);
-   Complete();
+   InTurn(kHeadSent, [&] {
+      RequireHeadNotSent();
+      _framing.Reset();
+      SetKeepAlive(false);
+      SetStatus(status);
+      SetField(field, value);
+      WriteBody(text.data(), static_cast<int64_t>(text.size()));
+      Complete();  // when this turn ends
+   });
 }
 
 void ResponseImpl::Redirect(const std::string& location) {
-   RequireHeadNotSent();
-   SendEmpty(ResponseCode::SeeOther, "Location", location);
+   SendWhole(ResponseCode::SeeOther, "Location", location, "");
 }
 
 void ResponseImpl::SendUnauthorized(const std::string& realm) {
-   SendEmpty(ResponseCode::Unauthorized, "WWW-Authenticate",
-             "Basic realm=" + QuoteHeaderText(realm));
+   SendWhole(ResponseCode::Unauthorized, "WWW-Authenticate",
+             "Basic realm=" + QuoteHeaderText(realm), "");
 }
 
 void ResponseImpl::SendContinue() {
-   if (_state != State::kPending) {
-      throw IOException("Cannot send continue -- not in state where output is valid.");
-   }
-   _connection->SetWriteTimeout(IsAuthenticated());
-   constexpr std::string_view kText = "HTTP/1.1 100 Continue\r\n\r\n";
-   _stream->Write(kText.data(), kText.size());
-   _request->ContinueSent();
+   InTurn(kNoContinue, [&] {
+      if (_state != State::kPending) {
+         throw IOException(kNoContinue);
+      }
+      _connection->SetWriteTimeout(IsAuthenticated());
+      constexpr std::string_view kText = "HTTP/1.1 100 Continue\r\n\r\n";
+      _stream->Write(kText.data(), kText.size());
+      _request->ContinueSent();
+   });
 }
 
 bool ResponseImpl::IsResponseComplete() {
-   return _state == State::kLastBlockSent || _state == State::kCompleted ||
+   const Turn turn = _turn;
+   return turn == Turn::kTakenBeforeEnd || turn == Turn::kEnd || _state == State::kCompleted ||
           _state == State::kFailed;
 }
 
@@ -233,10 +300,7 @@ bool ResponseImpl::IsAuthenticated() {
    return _isAuthenticated || data;
 }
 
-void ResponseImpl::RequireWritable(int64_t length) {
-   if (IsResponseComplete()) {
-      throw IOException("response has been sent already and completed; cannot write more");
-   }
+void ResponseImpl::RequireRoom(int64_t length) {
    const int64_t limit = _connection->GetConfig().maxBufferedResponseBytes;
    if (_framing.IsHeld() && _framing.GetTaken() + length > limit) {
       LogTo(_connection->GetLogger(), Logger::kWarning,
@@ -258,11 +322,17 @@ std::string_view ResponseImpl::GetNextBlock() {
    return _framing.Next();
 }
 
-// Waits for the client with each block but the last, which goes as that of AsyncWrite does.
 void ResponseImpl::Write(const char* data, int32_t length) {
-   RequireWritable(length);
+   InTurn(kIsComplete, [&] {
+      RequireRoom(length);
+      WriteBody(data, length);
+   });
+}
+
+// Waits for the client with each block but the last, which goes as that of AsyncWrite does.
+void ResponseImpl::WriteBody(const char* data, int64_t length) {
    while (length > 0) {
-      const auto taken = static_cast<int32_t>(_framing.Take(data, length));
+      const int64_t taken = _framing.Take(data, length);
       data += taken;
       length -= taken;
       if (_framing.IsAnnouncedReached()) {
@@ -283,6 +353,7 @@ void ResponseImpl::WriteBlock() {
          _stream->Write(rest.data(), static_cast<int32_t>(length));
       } catch (...) {
          _request->Fail();
+         _connection->Abandon();  // what came behind a gap would look whole
          throw;
       }
       rest.remove_prefix(length);
@@ -293,20 +364,36 @@ void ResponseImpl::WriteBlock() {
 }
 
 void ResponseImpl::Flush() {
-   if (!IsResponseComplete() && _framing.CanFlush()) {
-      WriteBlock();
+   if (!IsResponseComplete()) {
+      InTurn(kIsComplete, [&] {
+         if (_framing.CanFlush()) {
+            WriteBlock();
+         }
+      });
    }
 }
 
+// During a write it only leaves word, and EndTurn goes on.
 void ResponseImpl::Complete() {
-   LogTo(_connection->GetLogger(), Logger::kTrivia, "HTTP Response: Complete (processed %1 bytes)",
-         _framing.GetTaken());
    if (_state == State::kFailed) {
       throw IOException("Cannot complete -- response is in error state");
    }
-   if (!IsResponseComplete()) {
-      SendLastBlock();
+   Turn turn = _turn;
+   do {
+      if (turn == Turn::kTakenBeforeEnd || turn == Turn::kEnd || _state == State::kCompleted) {
+         return;
+      }
+   } while (!_turn.compare_exchange_weak(
+         turn, turn == Turn::kTaken ? Turn::kTakenBeforeEnd : Turn::kEnd));
+   if (turn == Turn::kFree) {
+      CompleteInTurn();
    }
+}
+
+void ResponseImpl::CompleteInTurn() {
+   LogTo(_connection->GetLogger(), Logger::kTrivia, "HTTP Response: Complete (processed %1 bytes)",
+         _framing.GetTaken());
+   SendLastBlock();
 }
 
 void ResponseImpl::Close() {
@@ -317,22 +404,36 @@ void ResponseImpl::Close() {
 }
 
 void ResponseImpl::AsyncWrite(const char* data, int64_t length, const WriteCallback& callback) {
-   RequireWritable(length);
-   _request->AnswerBegins();
-   _callback = callback ? callback : [](Response*, Exception*) {};
-   _data = data;
-   _left = length;
-   _isInCall = true;
-   ContinueWrite();
+   if (!TakeTurn()) {
+      throw IOException(kIsComplete);
+   }
+   try {
+      RequireRoom(length);
+   } catch (...) {
+      EndTurn();
+      throw;
+   }
+   BeginInTurn([&] {
+      _request->AnswerBegins();
+      _callback = callback ? callback : [](Response*, Exception*) {};
+      _data = data;
+      _left = length;
+      _isInCall = true;
+      ContinueWrite();
+   });
 }
 
 void ResponseImpl::SendFile(Platform::FileDescriptor file) {
-   RequireWritable(0);
-   _request->AnswerBegins();
-   _file = std::move(file);
-   if (Send(GetNextBlock(), System::TryWriteAhead)) {
-      ContinueWrite();
+   if (!TakeTurn()) {
+      throw IOException(kIsComplete);
    }
+   BeginInTurn([&] {
+      _request->AnswerBegins();
+      _file = std::move(file);
+      if (Send(GetNextBlock(), System::TryWriteAhead)) {
+         ContinueWrite();
+      }
+   });
 }
 
 // Each turn sends so much at most, then others have theirs.
@@ -343,7 +444,9 @@ void ResponseImpl::ContinueFile() {
          length > 0 ? System::TrySendFile(_stream.Get(), _file.Get(), static_cast<int32_t>(length))
                     : -1;
    if (sent < 0) {
-      SendPieces(std::move(_file), this);  // goes on, or finds out what is wrong
+      Platform::FileDescriptor file = std::move(_file);
+      EndTurn();
+      SendPieces(std::move(file), this);  // goes on, or finds out what is wrong
       return;
    }
    _framing.Skip(sent);
@@ -426,6 +529,7 @@ void ResponseImpl::AutoComplete() {
    LogTo(_connection->GetLogger(), Logger::kVerbose,
          "HTTP Response: Auto-completing at %1/%2 bytes", _framing.GetTaken(),
          _framing.GetAnnounced());
+   _turn = Turn::kEnd;
    SendLastBlock();
 }
 
@@ -450,22 +554,26 @@ void ResponseImpl::EndResponse() {
 }
 
 void ResponseImpl::FinishWrite(Exception* exception) {
-   if (!_callback) {
-      return;
-   }
    const Ref<ResponseImpl> self(this);
-   if (_isInCall) {
-      _isInCall = false;
-      System::GetThreadPoolOrApps()->GetIoQueue()->Post([self] { self->FinishWrite(nullptr); });
+   WriteCallback callback = std::exchange(_callback, nullptr);
+   const bool isInCall = std::exchange(_isInCall, false);
+   EndTurn();  // from here on the next write may have its own
+   if (!callback) {
       return;
    }
    // It may start the next write, or release the last reference.
-   const WriteCallback callback = std::exchange(_callback, nullptr);
-   _request->CallHost(_connection->GetLogger(), "The writer of a response failed on stream %1: %2",
-                      [&] {
-                         const ScopeGuard end([this] { _request->AnswerEnds(); });
-                         callback(this, exception);
-                      });
+   const auto call = [self, callback = std::move(callback)](Exception* fault) {
+      self->_request->CallHost(self->_connection->GetLogger(),
+                               "The writer of a response failed on stream %1: %2", [&] {
+                                  const ScopeGuard end([&] { self->_request->AnswerEnds(); });
+                                  callback(self.Get(), fault);
+                               });
+   };
+   if (isInCall) {
+      System::GetProcessPool()->GetIoQueue()->Post([call] { call(nullptr); });
+   } else {
+      call(exception);
+   }
 }
 
 }  // namespace Tarvex::Http

@@ -25,7 +25,9 @@ public:
    void AddCookie(Cookie* cookie) override;
    void SetCookie(Cookie* cookie) override;
    void SetField(const std::string& name, const std::string& value) override;
-   void SendError(const ResponseCode::Info& status, const std::string& text) override;
+   void SendError(const ResponseCode::Info& status, const std::string& text) override {
+      SendWhole(status, "Content-Type", "text/plain; charset=utf-8", text);
+   }
    void SendStatus(const ResponseCode::Info& status) override { SendError(status, ""); }
    void Redirect(const std::string& location) override;
    void SendUnauthorized(const std::string& realm) override;
@@ -67,16 +69,37 @@ private:
       kFailed,
    };
 
+   // Framing and stream belong to one call at a time, and then to the end of the response.
+   enum class Turn {
+      kFree,
+      kTaken,
+      kTakenBeforeEnd,  // Complete has been called meanwhile
+      kEnd,             // for good
+   };
+
+   // False when the response has ended. InProgressException while another call has its turn.
+   bool TakeTurn();
+   void EndTurn();
+   // For calls that need the turn no longer than they last.
+   template <typename Function>
+   void InTurn(const char* refusal, const Function& function);
+   // For those that go on by themselves, and end the turn then.
+   template <typename Function>
+   void BeginInTurn(const Function& function);
+
    void RequireHeadNotSent() const;
    void RequireResettable() const;
-   void RequireWritable(int64_t length);
+   void RequireRoom(int64_t length);
    void SetKeepAlive(bool keepAlive);
-   void SendEmpty(const ResponseCode::Info& status, const char* field, const std::string& value);
+   // An answer of its own, with one field and a text.
+   void SendWhole(const ResponseCode::Info& status, const char* field, const std::string& value,
+                  const std::string& text);
    // Whether the client or a time-out knows who it is.
    bool IsAuthenticated();
 
    // With the head in front of the first.
    std::string_view GetNextBlock();
+   void WriteBody(const char* data, int64_t length);
    void WriteBlock();
 
    using WriteFunction = int32_t (*)(System::Stream*, const char*, int32_t);
@@ -90,20 +113,22 @@ private:
    std::string_view TakeData(int64_t length);
    void FinishWrite(Exception* exception);
    void AutoComplete();
+   void CompleteInTurn();
    void SendLastBlock();
    void EndResponse();
 
    Ref<HttpConnection> _connection;
    const Ref<RequestImpl> _request;
    const Ref<System::Stream> _stream;
-   ResponseFraming _framing;
+   std::atomic<Turn> _turn{Turn::kFree};
+   ResponseFraming _framing;                // belongs to whom _turn says
    Header _header TARVEX_GUARDED_BY(this);  // a login on another thread sets its cookie here
-   ResponseCode::Info _status = ResponseCode::Ok;
+   ResponseCode::Info _status TARVEX_GUARDED_BY(this) = ResponseCode::Ok;
    Ref<Session> _session;
    std::atomic<State> _state{State::kPending};
    bool _isAuthenticated = false;
    Platform::FileDescriptor _file;  // while the body comes from there
-   // Of the asynchronous write under way.
+   // Of the asynchronous write that has its turn.
    WriteCallback _callback;
    const char* _data = nullptr;
    int64_t _left = 0;
