@@ -53,7 +53,9 @@ void ResponseFraming::Decide(Header& fields, bool canGoOn) {
    const bool isLong = !_isOver && !_isDropped;
    const bool isChunked = isLong && _client.UnderstandsChunking && _announced < 0;
    _kind = isChunked ? Kind::kChunked : Kind::kPlain;
-   canGoOn = canGoOn && _client.CanKeepAlive;
+   // What was announced stays announced: only so can the client tell that the rest is missing.
+   const bool isCutShort = _isOver && !_isDropped && _taken < _announced;
+   canGoOn = canGoOn && _client.CanKeepAlive && !isCutShort;
    std::string given;
    if (const bool isPlain = isLong && !isChunked;
        isPlain || !canGoOn || !fields.GetField(kConnection, given)) {
@@ -74,9 +76,7 @@ void ResponseFraming::BuildHead(const ResponseCode::Info& status, std::string_vi
       _block.clear();
    }
    Decide(fields, canGoOn);
-   // An answer to HEAD has the length that the body would have, as "Not Modified" may. Else only
-   // what comes counts.
-   if (_isOver && allowsBody && !(_isDropped && _announced >= 0)) {
+   if (_isOver && allowsBody && _announced < 0) {
       _announced = _taken;
    }
    const bool hasLength =
