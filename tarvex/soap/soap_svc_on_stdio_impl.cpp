@@ -3,8 +3,8 @@
 #include <cstdlib>
 
 #include "tarvex/core/app.h"
+#include "tarvex/core/process_pool.h"
 #include "tarvex/core/system_factory.h"
-#include "tarvex/core/thread_pool.h"
 #include "tarvex/soap/stdio_soap_request.h"
 
 namespace Tarvex::Soap {
@@ -13,7 +13,7 @@ using Service::Logger;
 using Service::LogTo;
 
 void SoapSvcOnStdioImpl::Start() {
-   System::GetThreadPoolOrApps()->PostLongTask(
+   System::GetProcessPool()->PostLongTask(
          [self = Ref<SoapSvcOnStdioImpl>(this)] { self->ServeRequest(); });
 }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <memory>
 
-#include "tarvex/core/thread_pool.h"
+#include "tarvex/core/process_pool.h"
 
 namespace Tarvex::Soap {
 
@@ -18,7 +18,7 @@ bool StdioSoapRequest::GetSoapAction(std::string& action) {
 
 void StdioSoapRequest::AsyncRead(char* buffer, int32_t length, const ReadCallback& callback) {
    const Ref<StdioSoapRequest> self(this);
-   System::GetThreadPoolOrApps()->PostCompletion(
+   System::GetProcessPool()->PostCompletion(
          nullptr, 0, [self, buffer, length, callback](Exception*, int32_t) {
             int32_t count = 0;
             std::unique_ptr<Exception> fault;

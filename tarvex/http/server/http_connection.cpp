@@ -1,7 +1,7 @@
 #include "tarvex/http/server/http_connection.h"
 
 #include "tarvex/core/op_id_scope.h"
-#include "tarvex/core/thread_pool.h"
+#include "tarvex/core/process_pool.h"
 #include "tarvex/core/utf.h"
 #include "tarvex/http/message/exceptions.h"
 #include "tarvex/http/server/http_svc_impl.h"
@@ -20,9 +20,6 @@ namespace {
 // What a client does, or leaves undone, is no fault of the server's: it is logged as verbose.
 constexpr char kReadingRequest[] = "Timed out reading HTTP request.";
 constexpr char kBetweenRequests[] = "Timed out reading between HTTP requests.";
-
-// What is read from a client that still sends when its connection ends.
-constexpr uint64_t kMostBeforeClose = 262'144;
 
 }  // namespace
 
@@ -79,7 +76,7 @@ void HttpConnection::WaitForRequest() {
    const Service::OpIdScope nobodys;  // the next request has nothing to do with the last one
    if (!_input.IsEmpty()) {
       // The client did not wait for the answer. A work item of its own, so that it takes its turn.
-      System::GetThreadPoolOrApps()->GetIoQueue()->Post([self] { self->BeginHead(); });
+      System::GetProcessPool()->GetIoQueue()->Post([self] { self->BeginHead(); });
       return;
    }
    _input.Release();
@@ -271,28 +268,26 @@ void HttpConnection::ResponseCompleted(RequestImpl* request, bool close, bool is
       CloseAfterAnswer(isRead ? Input::kRead : Input::kUnread);
    } else {
       StartReadDeadline();
-      Discard(Ref<RequestImpl>(request), body, RequestBody::kMostDiscarded);
+      Discard(Ref<RequestImpl>(request), body);
    }
 }
 
-void HttpConnection::Discard(const Ref<RequestImpl>& request, RequestBody* body, uint64_t budget) {
+// To its end, however long it is: the answer has said that the connection goes on.
+void HttpConnection::Discard(const Ref<RequestImpl>& request, RequestBody* body) {
+   constexpr int kMostReads = 16;  // then others have their turn
+   int reads = 0;
    char scratch[16'384];
    try {
       while (!body->IsComplete()) {
-         const size_t taken = body->Take(scratch, sizeof scratch);
-         if (taken > budget) {
-            CloseAfterAnswer(Input::kUnread);
-            return;
-         }
-         budget -= taken;
-         if (taken > 0 || body->IsComplete()) {
+         if (body->Take(scratch, sizeof scratch) > 0 || body->IsComplete()) {
             continue;
          }
          // Through the buffer, also data: what comes behind them is the next request.
          InputBuffer& input = body->GetInput();
          input.Prepare();
          const auto room = static_cast<int32_t>(input.GetRoomSize());
-         const int32_t count = System::TryRead(_stream.Get(), input.GetRoom(), room);
+         const int32_t count =
+               ++reads <= kMostReads ? System::TryRead(_stream.Get(), input.GetRoom(), room) : 0;
          if (count > 0) {
             input.Add(static_cast<size_t>(count));
             continue;
@@ -301,16 +296,15 @@ void HttpConnection::Discard(const Ref<RequestImpl>& request, RequestBody* body,
             return;
          }
          const Ref<HttpConnection> self(this);
-         _stream->AsyncRead(
-               input.GetRoom(), room,
-               [self, request, body, budget](Stream*, Exception* exception, int32_t read) {
-                  if (exception || read == 0) {
-                     self->_stream->Close();
-                     return;
-                  }
-                  body->GetInput().Add(static_cast<size_t>(read));
-                  self->Discard(request, body, budget);
-               });
+         _stream->AsyncRead(input.GetRoom(), room,
+                            [self, request, body](Stream*, Exception* exception, int32_t read) {
+                               if (exception || read == 0) {
+                                  self->_stream->Close();
+                                  return;
+                               }
+                               body->GetInput().Add(static_cast<size_t>(read));
+                               self->Discard(request, body);
+                            });
          return;
       }
    } catch (const Exception&) {
@@ -328,7 +322,7 @@ void HttpConnection::CloseAfterAnswer(Input input) {
       return;
    }
    const Ref<System::FinalClose> close =
-         MakeRef<System::FinalClose>(_stream.Get(), kMostBeforeClose);
+         MakeRef<System::FinalClose>(_stream.Get(), System::FinalClose::kUnlimited);
    if (close->Begin() && input != Input::kBeingRead) {
       close->ReadAway();
    }

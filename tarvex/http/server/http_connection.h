@@ -55,7 +55,7 @@ private:
    void Dispatch(RequestImpl* request, const Ref<Response>& response);
    void LogRefusal(RequestImpl* request, const std::string& reason);
    // Reads the rest of a body, so that the next request can be found.
-   void Discard(const Ref<RequestImpl>& request, RequestBody* body, uint64_t budget);
+   void Discard(const Ref<RequestImpl>& request, RequestBody* body);
    // What the client has sent when its connection ends.
    enum class Input {
       kRead,

@@ -17,7 +17,8 @@ namespace Tarvex::Http {
 class RequestBody {
 public:
    static constexpr uint64_t kUnknown = std::numeric_limits<uint64_t>::max();
-   // As much of a body that nobody wants is read and thrown away, to keep the connection.
+   // A body that nobody wants is read and thrown away, to keep the connection, unless its length is
+   // known to be more than this.
    static constexpr uint64_t kMostDiscarded = 65'536;
 
    RequestBody(const RequestHeader& head, InputBuffer input);

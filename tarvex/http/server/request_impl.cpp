@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "tarvex/core/logger.h"
+#include "tarvex/core/process_pool.h"
 #include "tarvex/core/string_util.h"
-#include "tarvex/core/thread_pool.h"
 #include "tarvex/http/message/exceptions.h"
 #include "tarvex/http/server/http_svc.h"
 #include "tarvex/lib/string/ascii.h"
@@ -209,7 +209,7 @@ void RequestImpl::Finish(Exception* exception, uint64_t count) {
       _isInCall = false;
       const Ref<RequestImpl> self(this);
       const std::shared_ptr<Exception> copy(exception ? exception->Clone() : nullptr);
-      System::GetThreadPoolOrApps()->GetIoQueue()->Post(
+      System::GetProcessPool()->GetIoQueue()->Post(
             [self, copy, count] { self->Finish(copy.get(), count); });
       return;
    }
