@@ -90,9 +90,9 @@ TARVEX_API void ParseSoapBody(Service::Logger* logger, Reader* reader, Ref<Xml::
 // Answers the requests of an HTTP service that has not been started, but for paths with handlers of
 // their own, and starts and stops it. The client of a POST gets a session, with a cookie once it
 // has logged in, as Http::ResolveSession says. GET gives the files below `wsdlRoot` as XML,
-// "x.wsdl" also by "x?wsdl". A stopped service stays so. Settings are in "tarvex/soap" of the
-// application's configuration: "sessionTimeout" (minutes), "maxSessionCount",
-// "csrfTokenHeaderName". The logger must not be null.
+// "x.wsdl" also by "x?wsdl". A handler at /x.wsdl does not see /x?wsdl; one at /x does. A stopped
+// service stays so. Settings are in "tarvex/soap" of the application's configuration:
+// "sessionTimeout" (minutes), "maxSessionCount", "csrfTokenHeaderName". The logger may not be null.
 TARVEX_API void CreateSoapSvcOnHttp(Service::Logger* logger, Http::HttpSvc* httpSvc,
                                     Ref<SoapSvc>& out);
 // NotFoundException when the root is no directory.

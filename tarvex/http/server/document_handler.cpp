@@ -43,9 +43,14 @@ std::string_view GetExtension(std::string_view path) {
 }
 
 // Where a request for a folder without its last slash has to go. A target that begins with two
-// slashes, of either kind to a browser, would name another host.
+// slashes, of either kind to a browser, would name another host. The path ends also at an escaped
+// "?" or "#", as our own reading has it.
 std::string AddSlash(std::string target) {
-   target.insert(std::min(target.find_first_of("?#"), target.size()), 1, '/');
+   size_t end = target.size();
+   for (const char* const mark : {"?", "#", "%3f", "%3F", "%23"}) {
+      end = std::min(end, target.find(mark));
+   }
+   target.insert(end, 1, '/');
    if (target.starts_with('/')) {
       target.erase(1, std::min(target.find_first_not_of("/\\"), target.size()) - 1);
    }

@@ -63,9 +63,11 @@ TEST_F(DocumentHandlerTest, ServesWhatLiesBelowItsDirectories) {
          {"/", "200 home"},
          {"/docs", "200 docs"},
          {"/docs/a.txt", "200 docs a"},
-         {"/docsa.txt", "200 docs a"},
+         {"/docsa.txt", "404 "},
          {"/sub", "303 /sub/"},
          {"/sub?a=1#/", "303 /sub/?a=1#/"},
+         {"/sub%3fx", "303 /sub/%3fx"},
+         {"/sub/%3fx", "403 "},
          {"/docs/../sub", "404 "},
          {"//sub", "303 /sub/"},
          {"/%5C/sub", "404 "},
@@ -114,6 +116,45 @@ TEST_F(DocumentHandlerTest, NobodyGetsPastTheHandlerOfAFolder) {
       const std::string answer =
             Exchange(std::string("GET ") + target + " HTTP/1.1\r\nConnection: close\r\n\r\n");
       EXPECT_EQ(answer.npos, answer.find("docs a")) << target;
+   }
+}
+
+TEST_F(DocumentHandlerTest, AGuardedPathHasNoOtherName) {
+   _root.Put("site/c++.txt", "plus");
+   _root.Put("site/docs.txt", "beside");
+   _root.Put("docssecrets.txt", "secret");
+   const auto answer = [](const char* text) {
+      return [text](Request*, Response* response) {
+         Write(response, text);
+         response->Complete();
+      };
+   };
+   _documents->AddUrlHandler("/admin/stop", answer("stopped"));
+   _documents->AddUrlHandler("/status", answer("fine"));
+   Ref<System::TCPServerSocket> socket;
+   System::GetSystemFactorySafe()->CreateTCPServerSocket(socket);
+   _port = FindFreePort();
+   socket->Bind("127.0.0.1", _port);
+   CreateHttpSvc(socket.Get(), nullptr, {}, _service);
+   _service->SetDefaultRequestHandler(_documents.Get());
+   struct Guard : TestHandler {
+      void HandleGet(Request*, Response* response) override {
+         response->SendStatus(ResponseCode::Forbidden);
+      }
+   };
+   const Ref<Guard> guard(new Guard);
+   for (const char* path : {"/admin", "/docs", "/sub"}) {
+      _service->SetRequestHandler(path, guard.Get());
+   }
+   _service->Start();
+   const std::pair<const char*, const char*> cases[] = {
+         {"/docs/a.txt", "403 "},     {"/docssecrets.txt", "404 "}, {"/docs.txt", "200 beside"},
+         {"/admin/stop", "403 "},     {"/ADMIN/stop?x", "403 "},    {"/Admin%2fSTOP", "403 "},
+         {"/STATUS", "200 fine"},     {"/A.TXT", "404 "},           {"sub/a", "403 "},
+         {"docs/index.html", "403 "}, {"./docs", "403 "},           {"/c%2b%2B.txt", "200 plus"},
+   };
+   for (const auto& [target, expected] : cases) {
+      EXPECT_EQ(expected, Get(target)) << target;
    }
 }
 

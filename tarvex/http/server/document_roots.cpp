@@ -45,7 +45,8 @@ DocumentRoots::Match DocumentRoots::FindLongest(const std::string& path) const {
    Match match;
    size_t longest = 0;
    for (const auto& [prefix, directory] : _directories) {
-      if (prefix.size() > longest && path.starts_with(prefix)) {
+      if (prefix.size() > longest && path.starts_with(prefix) &&
+          (path.size() == prefix.size() || prefix.ends_with('/') || path[prefix.size()] == '/')) {
          longest = prefix.size();
          match = {directory, path.substr(longest)};
       }

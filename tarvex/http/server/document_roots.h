@@ -15,7 +15,7 @@ bool HasParentStep(std::string_view path);
 bool IsWithin(std::string_view path, std::string_view directory);
 
 // Which directory serves which paths. Prefixes are compared letter by letter with the path that is
-// meant, and the longest one counts: "/docs" also takes "/docsx".
+// meant, and the longest one counts. They end where a name ends: "/docs" does not take "/docsx".
 class DocumentRoots {
 public:
    // From prefixes to directories.

@@ -1,6 +1,7 @@
 #include "tarvex/http/server/http_svc_impl.h"
 
 #include "tarvex/core/app_settings.h"
+#include "tarvex/core/string_util.h"
 #include "tarvex/http/message/target_path.h"
 #include "tarvex/http/server/http_connection.h"
 
@@ -11,7 +12,20 @@ using Service::Logger;
 using Service::LogTo;
 
 Ref<RequestHandler> HttpRoutes::Find(const std::string& uri) const {
-   std::string target = GetComparedTarget(uri);
+   // Files are found without the first slash, too.
+   const bool hasSlash = uri.find_first_of("/\\?#") == 0 || uri.empty();
+   const std::string target = GetComparedTarget(hasSlash ? uri : "/" + uri);
+   Ref<RequestHandler> found = FindExactly(target);
+   const size_t end = std::min(target.find_first_of("?#"), target.size());
+   const std::string lower = StringUtil::ToLower(target.substr(0, end)) + target.substr(end);
+   if (UrlHandler function; lower != target && found && found->FindUrlHandler(target, function)) {
+      // It answers in any case, so whoever guards the path does, too.
+      found = FindExactly(lower);
+   }
+   return found;
+}
+
+Ref<RequestHandler> HttpRoutes::FindExactly(std::string target) const {
    while (!target.empty()) {
       const auto found = handlers.find(target);
       if (found != handlers.end()) {

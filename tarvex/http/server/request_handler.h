@@ -28,7 +28,8 @@ public:
    virtual void HandlePut(Request* request, Response* response) = 0;
 
    // Functions for single paths below the handler's own. A path that has one keeps it. The server
-   // calls none of these: a handler without such functions leaves them empty.
+   // calls FindUrlHandler alone, to see who guards such a path. A handler without such functions
+   // leaves them empty.
    virtual void AddUrlHandler(const std::string& path, const UrlHandler& handler) = 0;
    virtual void RemoveUrlHandler(const std::string& path) = 0;
    virtual bool FindUrlHandler(const std::string& target, UrlHandler& out) = 0;
