@@ -17,7 +17,7 @@ void BurstMemory::Look() {
    _hasSeenBurst = _hasSeenBurst || reports >= kBurstReports;
    if (reports <= kIdleReports && std::exchange(_hasSeenBurst, false)) {
       // Where the system refuses a thread, the memory stays until after the next burst.
-      Platform::StartThread(Platform::ReturnFreeMemory, 0);
+      Platform::StartThread(Platform::ReturnFreeMemoryIfCheap, 0);
    }
    if (reports > 0) {
       StartTimer();
