@@ -2,6 +2,7 @@
 
 #include "tarvex/core/check_callback.h"
 #include "tarvex/lib/report/panic.h"
+#include "tarvex/system/impersonation_end.h"
 
 namespace Tarvex::System {
 
@@ -19,6 +20,7 @@ void MainThreadQueue::Run() {
          callback = std::move(_callbacks.front());
          _callbacks.pop_front();
       }
+      const ImpersonationEnd impersonation;
       callback();
    }
 }

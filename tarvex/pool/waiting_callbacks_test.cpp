@@ -14,6 +14,7 @@
 #include "tarvex/http/client/user_agent.h"
 #include "tarvex/http/server/http_svc.h"
 #include "tarvex/pool/completion_waiter.h"
+#include "tarvex/process/sys_command.h"
 #include "tarvex/testing/certificates.h"
 #include "tarvex/testing/folder.h"
 #include "tarvex/testing/http_server.h"
@@ -57,6 +58,9 @@ public:
       Http::CreateHttpUserAgent(spec.Get(), nullptr, connections.Get(), _agent);
       Http::CreateHttpUserAgent(ownSpec.Get(), nullptr, connections.Get(), _ownAgent);
       Http::CreateHttpUserAgent(secureSpec.Get(), nullptr, connections.Get(), _secureAgent);
+      GetSystemFactorySafe()->CreateSysCommand(_command);
+      _command->SetCommand("/bin/cat");
+      EXPECT_TRUE(_command->Invoke(false));
    }
    ~Host() {
       for (const auto& service : _services) {
@@ -73,6 +77,8 @@ public:
             {"Accept", [] { Accept(); }},
             {"ClientHandshake", [this] { Handshake(); }},
             {"WaitForEnd", [this] { Drain(); }},
+            {"Condition", [this] { WaitForItem(); }},
+            {"Read of one command by all", [this] { ReadFromCommand(); }},
             {"SendRequest", [this] { Ask(_agent.Get()); }},
             {"WaitForResponse", [this] { AskAndWait(); }},
             {"SendRequest to an own server", [this] { Ask(_ownAgent.Get()); }},
@@ -181,6 +187,27 @@ private:
       sink->Start();
       sink->WaitForEnd();
    }
+   void WaitForItem() {
+      struct Signal : LockableObjectImpl {
+         bool given TARVEX_GUARDED_BY(this) = false;
+      };
+      const auto signal = MakeRef<Signal>();
+      Ref<Condition> condition;
+      GetSystemFactorySafe()->CreateCondition(condition);
+      _pool->GetIoQueue()->Post([signal, condition] {
+         const Synchronized lock(signal.Get());
+         signal->given = true;
+         condition->Signal();
+      });
+      const Synchronized lock(signal.Get());
+      while (!signal->given) {
+         condition->Wait(signal.Get());
+      }
+   }
+   void ReadFromCommand() {
+      _pool->GetIoQueue()->Post([command = _command] { command->Write("x"); });
+      EXPECT_EQ(_command->Read(1, 1, false), "x");
+   }
    static Ref<Http::ClientRequest> MakeRequest() {
       Ref<Http::ClientRequest> request;
       Http::CreateHttpRequest(Http::HTTP_METHOD_GET, "/", request);
@@ -236,6 +263,7 @@ private:
    int _port = 0, _securePort = 0;
    std::vector<Ref<Http::HttpSvc>> _services;
    Ref<Ssl::SSLContext> _clientContext;
+   Ref<SysCommand> _command;  // answers what it is told
    Ref<Http::UserAgent> _agent, _ownAgent, _secureAgent;
    std::mutex _mutex;
    std::vector<Function> _inHandler;  // what its next calls are to do

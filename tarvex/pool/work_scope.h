@@ -2,6 +2,7 @@
 
 #include "tarvex/core/op_id_scope.h"
 #include "tarvex/counter/published_accumulator_map.h"
+#include "tarvex/system/impersonation_end.h"
 
 namespace Tarvex::System {
 
@@ -9,7 +10,7 @@ struct WorkItem;
 
 // What a worker sets up around one item: the thread's current queue, a statistics scope, and the
 // operation id of the thread that posted it. Errors that the crypto library recorded for the item
-// before are forgotten.
+// before are forgotten, and so is a user as whom it still acts at its end.
 class WorkScope {
 public:
    explicit WorkScope(const WorkItem& item);
@@ -20,6 +21,7 @@ public:
 private:
    Service::OpIdScope _opId;
    PerfCounter::PublishedAccumulatorMap::TlsScope _statistics;
+   ImpersonationEnd _impersonation;
 };
 
 }  // namespace Tarvex::System

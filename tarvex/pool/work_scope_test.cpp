@@ -1,6 +1,7 @@
 #include "tarvex/pool/work_scope.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <latch>
 
@@ -8,6 +9,7 @@
 #include "tarvex/core/system_factory.h"
 #include "tarvex/lib/ssl/crypto_library.h"
 #include "tarvex/lib/ssl/library_binding.h"
+#include "tarvex/platform/impersonation.h"
 #include "tarvex/pool/work_item.h"
 
 using namespace Tarvex;
@@ -34,6 +36,23 @@ TEST(WorkScope, PublishesWhatItemsRecord) {
    items->GetValues(values);
    EXPECT_EQ(values[0].second.value, 100);
    GetPublishedAccumulatorMap()->Remove("/Items");
+}
+
+TEST(WorkScope, TakesTheThreadBackFromAUserWhomItsItemLeftBehind) {
+   constexpr uint32_t kNobody = 65534;
+   const Platform::Identity user{getuid() == 0 ? kNobody : getuid(), getgid(), {}};
+   const System::WorkItem item{};
+   {
+      const System::WorkScope scope(item);
+      ASSERT_TRUE(Platform::Impersonate(user));
+   }
+   EXPECT_FALSE(Platform::IsImpersonating());
+   EXPECT_EQ(Platform::GetThreadIdentity().user, getuid());
+   // An item that finds its thread impersonating is not the one that forgot it.
+   ASSERT_TRUE(Platform::Impersonate(user));
+   { const System::WorkScope scope(item); }
+   EXPECT_TRUE(Platform::IsImpersonating());
+   EXPECT_TRUE(Platform::StopImpersonating());
 }
 
 TEST(WorkScope, ForgetsCryptoErrorsOfTheItemBefore) {
