@@ -3,6 +3,7 @@
 #include <boost/asio/error.hpp>
 
 #include "tarvex/core/check_callback.h"
+#include "tarvex/platform/error.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/stream/error_codes.h"
 #include "tarvex/stream/tcp_binding_info.h"
@@ -40,7 +41,12 @@ void TCPServerSocketAsio::Close() {
 void TCPServerSocketAsio::Bind(const std::string& address, int32_t port) {
    const Ref<SocketAddressResolver> resolver(
          new TCPAddressResolver(address, port, true, ThreadPoolFair::GetCurrent()->GetIoQueue()));
-   GenericServerSocket::Bind(resolver.Get());
+   try {
+      GenericServerSocket::Bind(resolver.Get());
+   } catch (const SystemException& error) {
+      const int32_t code = error.ErrorId();
+      throw SystemException(code, ASPrint("%1:%2 : %3", address, port, Platform::ErrorText(code)));
+   }
 }
 
 void TCPServerSocketAsio::GetBindingInfo(Ref<TCPBindingInfo>& out) {

@@ -1,9 +1,7 @@
 #pragma once
 
-#include <mutex>
-
 #include "tarvex/core/lockable.h"
-#include "tarvex/system/event_wait_queue.h"
+#include "tarvex/lib/lock/wait_queue.h"
 
 namespace Tarvex::System {
 
@@ -11,12 +9,11 @@ class ConditionWin32 : public ObjectImpl, public virtual Condition {
 public:
    void Wait(LockableObject* mutex) override TARVEX_REQUIRES(mutex) { TimedWait(mutex, -1); }
    bool TimedWait(LockableObject* mutex, int64_t timeout) override TARVEX_REQUIRES(mutex);
-   void Signal() override;
-   void Broadcast() override;
+   void Signal() override { _waiting.Signal(); }
+   void Broadcast() override { _waiting.Broadcast(); }
 
 private:
-   std::mutex _guard;
-   EventWaitQueue _waiting;
+   MXUserWaitQueue _waiting;
 };
 
 }  // namespace Tarvex::System

@@ -17,6 +17,11 @@ Platform::FileDescriptor StandardStream(int descriptor) {
    return Platform::FileDescriptor(descriptor);
 }
 
+[[noreturn]] void ThrowOpenError(const std::string& path) {
+   const int32_t error = Platform::GetLastError();
+   throw SystemException(error, path + " : " + Platform::ErrorText(error));
+}
+
 Platform::FileDescriptor OpenForReading(const std::string& path) {
    Platform::FileDescriptor file =
          Platform::OpenFile(path, Platform::kOpenRead, Platform::OpenAction::kOpen);
@@ -24,7 +29,7 @@ Platform::FileDescriptor OpenForReading(const std::string& path) {
       if (Platform::GetLastError() == Platform::kErrorFileNotFound) {
          throw FileIONotFoundException(path);
       }
-      throw SystemException();
+      ThrowOpenError(path);
    }
    return file;
 }
@@ -37,7 +42,7 @@ Platform::FileDescriptor OpenForWriting(const std::string& path, uint32_t mode, 
          append ? Platform::OpenAction::kOpenOrCreate : Platform::OpenAction::kCreateOrTruncate,
          mode);
    if (!file) {
-      throw SystemException();
+      ThrowOpenError(path);
    }
    return file;
 }

@@ -71,6 +71,12 @@ TEST_F(FileStream, FailuresKeepTheirReasons) {
    } catch (const FileIONotFoundException& error) {
       EXPECT_EQ(error.what(), Path("missing") + " : Could not find file ");
    }
+   try {
+      OpenReader(Path("missing/file"));
+      ADD_FAILURE();
+   } catch (const SystemException& error) {
+      EXPECT_EQ(error.what(), Path("missing/file") + " : The path was not found.");
+   }
    Put("closed");
    chmod(Path("closed").c_str(), 0);
    const std::string longName(300, 'a');

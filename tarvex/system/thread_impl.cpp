@@ -14,6 +14,7 @@
 namespace Tarvex::System {
 
 void ThreadWin32::Sleep(int64_t microseconds) {
+   const WaitScope wait;
    Platform::Sleep(std::chrono::milliseconds(microseconds / 1000));
 }
 
