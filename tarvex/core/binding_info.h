@@ -33,6 +33,8 @@ public:
 // The peer of a TLS connection as its handshake found it.
 class TARVEX_API SSLBindingInfo : public virtual BindingInfo {
 public:
+   // As /O=Field/CN=x, cut at 511 bytes, and a value may hold a slash: to know who it is, ask
+   // GetPeerCertificate()->GetSubjectName().
    virtual const std::string& GetSubject() = 0;
    // Null when the peer sent none. No reference is added.
    virtual Crypto::Certificate* GetPeerCertificate() = 0;

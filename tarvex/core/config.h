@@ -17,8 +17,8 @@ public:
 
    // Replaces the tree by what the file holds. Leaves it alone when the file cannot be read.
    virtual void Load() = 0;
-   // Writes the tree to the file, by names in their order and without the file's comments. True, or
-   // it throws.
+   // Writes the tree to the file, by names in their order and without the file's comments. The file
+   // is replaced as a whole or not at all. True, or it throws.
    virtual bool Flush() = 0;
    // Whether the tree lives in memory only.
    virtual bool IsScratch() = 0;
