@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "tarvex/core/op_id_scope.h"
-#include "tarvex/core/thread_pool.h"
+#include "tarvex/core/process_pool.h"
 
 namespace Tarvex::System {
 
@@ -17,7 +17,10 @@ void AcceptLoop::AcceptNext(ServerSocket* socket, int64_t retryDelay) {
                if (error) {
                   *hasFailed = true;
                   self->Fail(kept.Get(), retryDelay, *error);
-               } else if (self->OnAccepted()) {
+                  return;
+               }
+               self->IsNews("");
+               if (self->OnAccepted()) {
                   self->AcceptNext(kept.Get(), retryDelay);
                }
             },
@@ -35,15 +38,24 @@ void AcceptLoop::Fail(ServerSocket* socket, int64_t retryDelay, const Exception&
    const bool isFinal = dynamic_cast<const CanceledException*>(&error) ||
                         dynamic_cast<const InvalidStateException*>(&error) ||
                         dynamic_cast<const InProgressException*>(&error);
-   OnAcceptFailed(error, isFinal);
+   if (IsNews(error.what()) || isFinal) {
+      OnAcceptFailed(error, isFinal);
+   }
    if (isFinal) {
       return;
    }
    Ref<ScheduledItem> item;
-   GetThreadPoolOrApps()->ScheduleIoAfter(
+   GetProcessPool()->ScheduleIoAfter(
          [self = Ref<AcceptLoop>(this), kept = Ref<ServerSocket>(socket),
           retryDelay](ScheduledItem*) { self->AcceptNext(kept.Get(), retryDelay); },
          retryDelay, item);
+}
+
+bool AcceptLoop::IsNews(const std::string& failure) {
+   const Platform::MutexLock lock(_mutex);
+   const bool isNews = failure != _lastFailure;
+   _lastFailure = failure;
+   return isNews;
 }
 
 }  // namespace Tarvex::System

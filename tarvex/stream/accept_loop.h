@@ -1,6 +1,9 @@
 #pragma once
 
+#include <string>
+
 #include "tarvex/core/stream.h"
+#include "tarvex/platform/mutex.h"
 
 namespace Tarvex::System {
 
@@ -18,11 +21,17 @@ protected:
    virtual bool OnAccepted() = 0;
    // Follows each OnAccepted, with the client's stream or the reason why there is none.
    virtual void OnReady(Stream* stream, Exception* error) = 0;
-   // No client has come. After a final failure the loop has ended.
+   // No client has come. After a final failure the loop has ended. Others are tried again, and are
+   // told once until a client comes or the reason changes: a log would see nothing else.
    virtual void OnAcceptFailed(const Exception& error, bool isFinal) = 0;
 
 private:
    void Fail(ServerSocket* socket, int64_t retryDelay, const Exception& error);
+   // Returns whether it differs from the last one. Empty: a client has come.
+   bool IsNews(const std::string& failure);
+
+   Platform::Mutex _mutex;
+   std::string _lastFailure TARVEX_GUARDED_BY(_mutex);
 };
 
 }  // namespace Tarvex::System

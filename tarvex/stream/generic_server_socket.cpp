@@ -45,18 +45,21 @@ void GenericServerSocket::Acceptor::Start(GenericServerSocket* owner) {
 }
 
 void GenericServerSocket::Acceptor::Completed(const error_code& error) {
-   if (error) {
-      const bool isClosed = error == MakeServiceError(Platform::kErrorOperationAborted);
-      LogDefault(isClosed ? Logger::kVerbose : Logger::kWarning,
-                 "Failed to accept connection; %1, e: %2(%3)", _object, error.value(),
-                 error.message());
-   }
    Ref<StreamSocketObject> socket;
    Ref<WeakLink> link;
+   bool isNews;
    {
       const Synchronized lock(this);
       socket.Swap(_pendingSocket);
       link.Swap(_owner);
+      isNews = std::exchange(_lastError, error) != error;
+   }
+   if (error) {
+      // Whoever accepts tries again all the time.
+      const bool isClosed = error == MakeServiceError(Platform::kErrorOperationAborted);
+      LogDefault(isNews && !isClosed ? Logger::kWarning : Logger::kVerbose,
+                 "Failed to accept connection; %1, e: %2(%3)", _object, error.value(),
+                 error.message());
    }
    Ref<Object> owner;
    if (link->Resolve(owner)) {
