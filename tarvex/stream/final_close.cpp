@@ -1,13 +1,21 @@
 #include "tarvex/stream/final_close.h"
 
-#include "tarvex/core/thread_pool.h"
+#include <algorithm>
+#include <chrono>
+
+#include "tarvex/core/process_pool.h"
 #include "tarvex/stream/stream_control.h"
 
 namespace Tarvex::System {
 
+using Platform::Deadline;
+using Platform::MutexLock;
+using std::chrono::seconds;
+
 namespace {
 
-constexpr int64_t kLongest = 5'000'000;
+constexpr seconds kLongest{30};
+constexpr seconds kLongestSilence{5};
 
 }  // namespace
 
@@ -16,13 +24,33 @@ bool FinalClose::Begin() {
       _stream->Close();
       return false;
    }
-   GetThreadPoolOrApps()->ScheduleIoAfter([stream = _stream](ScheduledItem*) { stream->Close(); },
-                                          kLongest, _limit);
+   _end = Deadline(_slot ? kLongestSilence : kLongest);
+   _lastInput = Clock::now();
+   LimitTime();
    return true;
 }
 
+void FinalClose::LimitTime() {
+   const auto end = std::min(_lastInput.load() + kLongestSilence, _end.GetEnd());
+   const auto left = std::chrono::ceil<std::chrono::microseconds>(end - Clock::now());
+   if (left.count() <= 0) {
+      _stream->Close();
+      return;
+   }
+   const MutexLock lock(_mutex);
+   if (!_isFinished) {
+      GetProcessPool()->ScheduleIoAfter(
+            [self = Ref<FinalClose>(this)](ScheduledItem*) { self->LimitTime(); }, left.count(),
+            _limit);
+   }
+}
+
 void FinalClose::Finish() {
-   _limit->Cancel();
+   {
+      const MutexLock lock(_mutex);
+      _isFinished = true;
+      _limit->Cancel();
+   }
    _stream->Close();
 }
 
@@ -43,6 +71,7 @@ void FinalClose::ReadAway() {
          break;
       }
       _budget -= static_cast<uint64_t>(count);
+      _lastInput = Clock::now();
    }
    _stream->AsyncRead(nullptr, 0,
                       [self = Ref<FinalClose>(this)](Stream*, Exception* exception, int32_t) {
