@@ -1,5 +1,7 @@
 #include "tarvex/counter/registry_publisher.h"
 
+#include "tarvex/lib/report/wait_scope.h"
+
 namespace Tarvex::PerfCounter {
 
 namespace {
@@ -52,6 +54,7 @@ bool RegistryPublisher::CollectValues(const std::vector<Ref<Metadata>>& counters
 
 void RegistryPublisher::Close() {
    Ref<GroupPublisher> released;
+   const WaitScope wait;
    const Platform::MutexLock lock(_mutex);
    released.Swap(_groupPublisher);
    while (callDepth == 0 && _calls > 0) {

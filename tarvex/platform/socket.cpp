@@ -146,6 +146,10 @@ bool GetKeepAlive(int socket, bool& enabled) {
    return true;
 }
 
+bool SetUnsentLimit(int socket, int32_t bytes) {
+   return SetNumber(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, bytes);
+}
+
 bool SetKeepAliveTimes(int socket, std::chrono::microseconds idle,
                        std::chrono::microseconds probe) {
    return SetNumber(socket, IPPROTO_TCP, TCP_KEEPIDLE, ToKeepAliveSeconds(idle)) &&

@@ -37,6 +37,10 @@ bool HasPeerEnded(int socket);
 // side that closes first in the ordinary way keeps its port for a minute.
 void ResetOnClose(int socket);
 
+// How much may wait in the socket, beyond what is on its way, before it has no more room for a
+// write; 0 for the system's usual. There is room again when half of that has gone.
+bool SetUnsentLimit(int socket, int32_t bytes);
+
 bool SetKeepAlive(int socket, bool enabled);
 bool GetKeepAlive(int socket, bool& enabled);
 // Rounded up to whole seconds, and brought into the range that the system takes.

@@ -4,6 +4,7 @@
 
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/core/type_name.h"
+#include "tarvex/lib/report/wait_scope.h"
 
 namespace Tarvex::System {
 
@@ -115,6 +116,7 @@ bool SysCommandBase::Write(const std::string& text) {
          return false;
       }
    }
+   const WaitScope wait;  // another thread may be at it for long
    const Platform::MutexLock lock(_stdinLock);
    return WriteStdin(text);
 }
@@ -130,6 +132,7 @@ std::string SysCommandBase::Read(int32_t stream, int32_t size, bool readAll) {
       Refuse("invalid argument bufsize");
       return text;
    }
+   const WaitScope wait;
    const Platform::MutexLock lock(GetOutputLock(stream));
    const auto wanted = static_cast<size_t>(size);
    bool goesOn = true;
@@ -150,6 +153,7 @@ std::string SysCommandBase::ReadLine(int32_t stream) {
       Refuse("Invalid argument");
       return line;
    }
+   const WaitScope wait;
    const Platform::MutexLock lock(GetOutputLock(stream));
    char piece[4096];
    int32_t read = 0;

@@ -54,7 +54,7 @@ void CheckProgram(const std::string& command, const std::string& program) {
 }
 
 ThreadPool* GetPool() {
-   ThreadPool* const pool = GetThreadPoolOrApps();
+   ThreadPool* const pool = GetProcessPool();
    if (!pool) {
       throw WrongThreadException();
    }

@@ -2,6 +2,7 @@
 
 #include <boost/asio/error.hpp>
 
+#include "tarvex/platform/socket.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/pool/work_item.h"
 #include "tarvex/stream/error_codes.h"
@@ -54,6 +55,27 @@ void GenericStream::SetIoObject(StreamIoObject* object) {
 Ref<StreamIoObject> GenericStream::GetIoObject() const {
    const Synchronized lock(this);
    return _ioObject;
+}
+
+void GenericStream::SetWriteTimeout(int64_t timeout, int32_t logLevel, const char* text) {
+   StreamBase::SetWriteTimeout(timeout, logLevel, text);
+   const Synchronized lock(this);
+   const bool has = timeout >= 0;
+   if (std::exchange(_hasWriteTimeout, has) != has) {
+      ApplyUnsentLimit();
+   }
+}
+
+// The system reports room for more only when a good part of what waits in the socket has gone. With
+// megabytes in there, a write would look stuck for minutes. Streams without a time-out do without
+// the limit, which costs those that move gigabytes a second within the machine.
+void GenericStream::ApplyUnsentLimit() {
+   constexpr int32_t kMostUnsent = 1'048'576;
+   if (_ioObject) {
+      _ioObject->UseNativeHandle([limit = _hasWriteTimeout ? kMostUnsent : 0](int32_t socket) {
+         Platform::SetUnsentLimit(socket, limit);  // fails where the stream is no TCP connection
+      });
+   }
 }
 
 void GenericStream::SetIgnoredErrorCodes(const error_code* codes, int32_t count) {

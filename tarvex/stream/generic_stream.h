@@ -27,6 +27,8 @@ public:
    int32_t Read(char* buffer, int32_t length) override;
    void AsyncRead(char* buffer, int32_t length, const ReadCallback& callback) override;
    void Close() override;
+   // A peer that takes what is written slowly, but all the time, does not run into the time-out.
+   void SetWriteTimeout(int64_t timeout, int32_t logLevel, const char* text) override;
    bool GetNativeObject(const std::type_info& kind, Ref<BindingInfo>& local,
                         Ref<BindingInfo>& peer) override;
    std::string ToString() const override;
@@ -48,12 +50,16 @@ protected:
 
    void CloseNoLock() override TARVEX_REQUIRES(this);
 
+   // Tells the socket whether writes are timed; for one that was connected after SetWriteTimeout.
+   void ApplyUnsentLimit() TARVEX_REQUIRES(this);
+
    // Hands a refusal to the callback as a work item of its own.
    void PostRefusal(const Exception& refusal, UniqueFunction<void(Exception*)> callback);
 
    const Ref<WorkQueue> _workQueue;
    const Ref<WorkQueue> _completionQueue;
    Ref<StreamIoObject> _ioObject TARVEX_GUARDED_BY(this);
+   bool _hasWriteTimeout TARVEX_GUARDED_BY(this) = false;
 
 private:
    struct Result {

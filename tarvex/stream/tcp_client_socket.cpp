@@ -27,6 +27,10 @@ void TCPClientSocketAsio::AsyncConnect(const std::string& host, int32_t port,
 
 void TCPClientSocketAsio::PrepareConnection() {
    ApplyKeepAliveSettings(this, Service::GetClientKeepAliveSettings(), "client");
+   const Synchronized lock(this);
+   if (_hasWriteTimeout) {
+      ApplyUnsentLimit();
+   }
 }
 
 void TCPClientSocketAsio::AsyncConnect(const std::string& host, int32_t port,

@@ -1,8 +1,10 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <linux/sockios.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -252,6 +254,33 @@ TEST_F(TcpStreamTest, TimeoutClosesTheStreamAndIsReportedOnce) {
    ticker.join();
 }
 
+// A write that waits until a peer on a slow line has taken megabytes would look stuck.
+TEST_F(TcpStreamTest, LetsLittleWaitInTheSocketWhereWritesAreTimed) {
+   Listen();
+   _client->SetWriteTimeout(60'000'000, Service::Logger::kTrivia, nullptr);
+   _client->Connect("127.0.0.1", _port);
+   _server->Accept(_accepted);
+   _accepted->SetWriteTimeout(60'000'000, Service::Logger::kTrivia, nullptr);
+   const std::string piece(65'536, 'x');
+   std::string taken(piece.size(), ' ');
+   const auto getUnsent = [&](Stream* from, Stream* to) {
+      int most = 0;
+      // The system makes its buffers larger while much is moved.
+      for (int64_t moved = 0; moved < 100'000'000;) {
+         while (TryWrite(from, piece.data(), piece.size()) > 0) {
+         }
+         int unsent = 0;
+         dynamic_cast<GenericStream&>(*from).GetIoObject()->UseNativeHandle(
+               [&](int32_t socket) { ioctl(socket, SIOCOUTQNSD, &unsent); });
+         most = std::max(most, unsent);
+         moved += to->Read(taken.data(), taken.size());
+      }
+      return most;
+   };
+   EXPECT_LT(getUnsent(_client.Get(), _accepted.Get()), 1'200'000);
+   EXPECT_LT(getUnsent(_accepted.Get(), _client.Get()), 1'200'000);
+}
+
 TEST_F(TcpStreamTest, ACallbackThatThrowsLeavesTheStreamUsable) {
    Connect();
    std::promise<void> called;
@@ -453,6 +482,13 @@ TEST_F(TcpStreamTest, AServerTakesOneAcceptAtATimeAndKeepsTheOtherCallers) {
    Ref<TCPServerSocket> other;
    GetSystemFactorySafe()->CreateTCPServerSocket(other);
    EXPECT_THROW(other->Bind("localhost", _port), ResourceInUseException);
+   try {
+      other->Bind("no-such-host.invalid", 1234);
+      ADD_FAILURE();
+   } catch (const SystemException& error) {
+      EXPECT_TRUE(std::string(error.what()).starts_with("no-such-host.invalid:1234 : There is no"))
+            << error.what();
+   }
 
    auto accept = AsyncAccept(&_accepted);
    std::vector<Ref<TCPClientSocket>> clients(4);

@@ -1,5 +1,4 @@
 #include <atomic>
-#include <condition_variable>
 
 #include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/lib/lock/mutex_locks.h"
@@ -13,7 +12,7 @@ struct MXUserCondVar {
    const MXUserHeader* const lock;
    MXUserLockCore* const core;
    std::atomic<uint32_t> waiters{0};
-   std::condition_variable condition{};
+   MXUserWaitQueue waiting{};
 };
 
 namespace {
@@ -27,7 +26,7 @@ void MXUserWaitCondVar(const MXUserHeader* lock, MXUserLockCore* core, MXUserCon
                        uint32_t milliseconds) {
    if (core == condVar->core) {
       condVar->waiters.fetch_add(1);
-      const bool waited = core->Wait(condVar->condition, milliseconds);
+      const bool waited = core->Wait(condVar->waiting, milliseconds);
       condVar->waiters.fetch_sub(1);
       if (waited) {
          return;
@@ -68,11 +67,11 @@ void MXUser_TimedWaitCondVarExclLock(MXUserExclLock* lock, MXUserCondVar* condVa
 }
 
 void MXUser_SignalCondVar(MXUserCondVar* condVar) {
-   condVar->condition.notify_one();
+   condVar->waiting.Signal();
 }
 
 void MXUser_BroadcastCondVar(MXUserCondVar* condVar) {
-   condVar->condition.notify_all();
+   condVar->waiting.Broadcast();
 }
 
 void MXUser_DestroyCondVar(MXUserCondVar* condVar) {

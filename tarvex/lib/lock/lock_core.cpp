@@ -77,19 +77,18 @@ bool MXUserLockCore::Release() {
    return true;
 }
 
-bool MXUserLockCore::Wait(std::condition_variable& condition, uint32_t milliseconds) {
+bool MXUserLockCore::Wait(MXUserWaitQueue& waiting, uint32_t milliseconds) {
    if (!IsMine()) {
       return false;
    }
    const int32_t count = Count();
-   Disown();
-   std::unique_lock<std::mutex> hold(_mutex, std::adopt_lock);
-   if (milliseconds == kInfinite) {
-      condition.wait(hold);
-   } else {
-      condition.wait_for(hold, std::chrono::milliseconds(milliseconds));
-   }
-   hold.release();
+   waiting.Wait(
+         [this] {
+            Disown();
+            _mutex.unlock();
+         },
+         std::chrono::milliseconds(milliseconds == kInfinite ? -1 : int64_t{milliseconds}));
+   _mutex.lock();
    Own(count);
    return true;
 }

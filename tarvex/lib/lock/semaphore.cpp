@@ -1,9 +1,11 @@
 #include <chrono>
+#include <optional>
 
 #include "tarvex/lib/lock/lock_core.h"
 #include "tarvex/lib/lock/lock_header.h"
 #include "tarvex/lib/lock/mx_user.h"
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/platform/mutex.h"
 
 namespace {
@@ -38,6 +40,10 @@ bool MXUserTimedDown(MXUserSemaphore* semaphore, uint32_t milliseconds) {
    semaphore->active.fetch_add(1);
    bool taken;
    {
+      std::optional<Tarvex::WaitScope> wait;
+      if (milliseconds > 0) {
+         wait.emplace();
+      }
       const Tarvex::Platform::MutexLock hold(semaphore->mutex);
       while (semaphore->count == 0 && semaphore->raised.WaitUntil(semaphore->mutex, end)) {
       }

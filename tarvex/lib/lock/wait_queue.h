@@ -1,28 +1,35 @@
 #pragma once
 
 #include <chrono>
+#include <mutex>
 
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/platform/event.h"
 
-namespace Tarvex::System {
-
-// Threads that wait for their turn, first in, first out. It has no lock of its own: every call is
-// made with the lock held that guards the queue, and a wait gives that lock up while it sleeps.
-// Nobody wakes without a signal. The lock is any type with lock() and unlock().
-class EventWaitQueue {
+// Threads that wait for a signal, first in, first out: what condition variables stand on. Nobody
+// wakes without a signal.
+class MXUserWaitQueue {
 public:
-   EventWaitQueue() = default;
-   EventWaitQueue(const EventWaitQueue&) = delete;
-   EventWaitQueue& operator=(const EventWaitQueue&) = delete;
+   MXUserWaitQueue() = default;
+   MXUserWaitQueue(const MXUserWaitQueue&) = delete;
+   MXUserWaitQueue& operator=(const MXUserWaitQueue&) = delete;
 
-   // Negative for no limit. False when the time has passed without a signal.
-   template <typename Lock>
-   bool Wait(Lock& lock, std::chrono::microseconds timeout) {
+   // `release` gives up the lock under which the caller has tested his condition. The thread is in
+   // the queue by then, so that a signal which follows the test finds it. Negative for no limit.
+   // False when the time has passed without a signal.
+   template <typename Release>
+   bool Wait(const Release& release, std::chrono::milliseconds timeout) {
       Waiter self;
-      Append(&self);
-      lock.unlock();
-      self.event.Wait(timeout);
-      lock.lock();
+      {
+         const std::lock_guard hold(_guard);
+         Append(&self);
+      }
+      release();
+      {
+         const Tarvex::WaitScope wait;
+         self.event.Wait(timeout);
+      }
+      const std::lock_guard hold(_guard);
       // A signal that came after the time had passed counts, or it would be lost.
       const bool signalled = !self.queued;
       if (!signalled) {
@@ -33,21 +40,23 @@ public:
 
    // Wakes the thread that has waited longest, if any.
    void Signal() {
+      const std::lock_guard hold(_guard);
       if (_first) {
-         Release();
+         Wake();
       }
    }
 
    void Broadcast() {
+      const std::lock_guard hold(_guard);
       while (_first) {
-         Release();
+         Wake();
       }
    }
 
 private:
-   // Lives on the waiting thread's stack.
+   // Lives on the waiting thread's stack, and may be gone once it is neither queued nor guarded.
    struct Waiter {
-      Platform::Event event;
+      Tarvex::Platform::Event event;
       Waiter* previous = nullptr;
       Waiter* next = nullptr;
       bool queued = false;
@@ -66,14 +75,13 @@ private:
       waiter->queued = false;
    }
 
-   void Release() {
+   void Wake() {
       Waiter* waiter = _first;
       Remove(waiter);
       waiter->event.Set();
    }
 
+   std::mutex _guard;
    Waiter* _first = nullptr;
    Waiter* _last = nullptr;
 };
-
-}  // namespace Tarvex::System
