@@ -13,6 +13,9 @@ class TARVEX_API EndpointSpec : public ObjectImpl {
 public:
    enum Action : int32_t {
       Allow = 0,
+      // Answered with 403. Whoever writes the path of such an endpoint, or of one with
+      // RequestCertificate, in other upper and lower case gets a 400, unless an endpoint has just
+      // that name.
       Reject = 1,
       Redirect = 2,  // to the target of a ServerRedirectSpec, else to https
       // The client is asked for its certificate first, and the back end gets it in

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,9 +13,15 @@
 
 namespace Tarvex::Http {
 
-// The path without query and fragment, ending in "/": /a and /a/ are one namespace, /a?x lies in
-// it.
+// By what paths are compared, however clients and hosts write them: without query and fragment,
+// each name decoded once, "/" at the end. /a and /a/ are one namespace, /a?x lies in it, and so
+// does
+// /%61. What would part a name or end the path stays escaped: "%2F", "%3F", "%23" and "%25".
 std::string NormalizeNamespace(const std::string& path);
+
+// How much of a target the namespace takes that it lies in: up to the "/" behind it, or the path's
+// end.
+size_t GetNamespaceLength(std::string_view target, const std::string& serverNamespace);
 
 // The endpoints of a proxy by their namespaces. /a serves /a, /a?x and /a/b, never /ax; the longest
 // namespace wins. Has no lock: the proxy's own guards it, so that a find never sees a half-replaced
@@ -43,22 +50,23 @@ public:
    // For requests, with the target as ProxiedHead::GetTarget gives it. False when some server reads
    // a path in it that belongs to another endpoint: /pub/%2e%2e/admin is found as /pub, but most
    // back ends serve /admin. Or when it leads out of the namespace that the back end shows there.
-   // Such a request gets a 400.
+   // Or when it is a closed one for servers that don't mind upper and lower case, as /ADMIN. Such a
+   // request gets a 400.
    bool FindForTarget(const std::string& target, Ref<EndpointSpec>& out) const;
 
 private:
    using Endpoints = std::map<std::string, Ref<EndpointSpec>, std::less<>>;
+   using ClosedNames = std::multiset<std::string, std::less<>>;
 
    // The endpoint with the longest namespace that the key begins with. The key ends in "/".
    Endpoints::const_iterator FindLongest(std::string_view key) const;
-   static bool HasEscape(const Endpoints::value_type& endpoint);
-   // Whether a server with this reading takes the target for one of a namespace that holds escapes,
-   // and that is longer than the one found: /my%20file%73 for /my%20files.
-   bool IsOtherSpelling(const std::string& target, const PathReading& reading,
-                        Endpoints::const_iterator found) const;
+   // Whether a server that takes more letters for the same finds a closed namespace in this path,
+   // beyond the one of the endpoint found.
+   bool IsClosedName(std::string_view path, Endpoints::const_iterator found) const;
 
    const Ref<Service::Logger> _logger;
    Endpoints _endpoints;  // by normalized namespace
+   ClosedNames _closed;   // those that not everybody may use, in the form of IsClosedName
 };
 
 }  // namespace Tarvex::Http

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "tarvex/core/exception.h"
+#include "tarvex/testing/captured_log.h"
 
 using namespace Tarvex;
 using namespace Tarvex::Http;
@@ -86,7 +87,7 @@ TEST_F(EndpointTableTest, SeesWhatServersMayReadInATarget) {
          {"/pub/%2E./admin/x", false},
          {"/pub/..%2fadmin", false},
          {"/pub/%3f/%2e%2e/%2e%2e/admin", false},
-         {"/%61dmin", false},
+         {"/%61dmin", true},
          {"/admin%3f", false},
          {"/admin%23/x", false},
          {"/pub/%2e%2e/admin%3F/../pub", false},
@@ -96,7 +97,7 @@ TEST_F(EndpointTableTest, SeesWhatServersMayReadInATarget) {
          {"/pub/100%", true},
          {"/pub/x?y=%2e%2e/%2e%2e/admin", true},
          {"/my%20files/a%20b", true},
-         {"/my%20file%73", false},
+         {"/my%20file%73", true},
          {"/nowhere%20", true},
          // An escaped slash parts no names for everybody.
          {"/pub/x%2fy/%2e%2e/%2e%2e/admin", false},
@@ -120,9 +121,76 @@ TEST_F(EndpointTableTest, SeesWhatServersMayReadInATarget) {
       Ref<EndpointSpec> found;
       EXPECT_EQ(_table.FindForTarget(test.target, found), test.isSafe) << test.target;
    }
+}
+
+// Whether a path is closed must not depend on how its name is written.
+TEST_F(EndpointTableTest, ClosesANameInAllItsSpellings) {
+   Add({"/", "/Open", "/%25", "/pub/"});
+   for (const char* const name : {"//admin", "/my%20files", "/%7Eeve", "/b%C3%BCro", "/%28in%29",
+                                  "/c%23", "/a%2Fb", "/open", "/pub/./admin/"}) {
+      _table.Add(MakeRef<EndpointSpec>(name, EndpointSpec::Reject).Get(), false);
+   }
+   _table.Add(
+         MakeRef<RemoteServiceSpec>("/t%c3%bcr", EndpointSpec::Allow, "h", 1, "/x", true).Get(),
+         false);
+   constexpr char kRefused[] = "400";
+   const std::pair<const char*, const char*> cases[] = {
+         {"/admin/s", "//admin"},
+         {"/%61dmin/s", "//admin"},
+         {"/ADMIN/s", kRefused},
+         {"/admin%2fs", kRefused},
+         {"/admin%2f..#", kRefused},
+         {"/%2Fadmin", kRefused},
+         {"/\\x/admin/s", kRefused},
+         {"/\\x\\admin", kRefused},
+         {"/%2fx/admin", kRefused},
+         {"/\\x/a", "/"},
+         {"/pub/\\x/admin/s", kRefused},
+         {"/pub/Admin", kRefused},
+         {"/admin/%2e%2e", kRefused},
+         {"/my%20files", "/my%20files"},
+         {"/my+files/s", kRefused},
+         {"/my%2bfiles/s", kRefused},
+         {"/MY+files/s", kRefused},
+         {"/~eve/s", "/%7Eeve"},
+         {"/%7eEVE", kRefused},
+         {"/b%c3%bcro/s", "/b%C3%BCro"},
+         {"/b\xc3\xbcro/s", "/b%C3%BCro"},
+         {"/B%C3%9CRO/%ff", kRefused},
+         {"/(in)", "/%28in%29"},
+         {"/c%23/s", "/c%23"},
+         {"/c#/s", kRefused},
+         {"/c#", kRefused},
+         {"/c/s", "/"},
+         {"/a%2fb/s", "/a%2Fb"},
+         {"/a/b/s", kRefused},
+         {"/a\\b", kRefused},
+         {"/a/c", "/"},
+         {"/open", "/open"},
+         {"/Open/s", "/Open"},
+         {"/OPEN", kRefused},
+         {"/%25", "/%25"},
+         {"/%/s", "/%25"},
+         {"/%2525", "/"},
+         {"/page#top", "/"},
+         {"/t%C3%BCr/s", "/t%c3%bcr"},
+         // Which folder ".." leaves depends on what is read first.
+         {"/x/%2e%2e\\..\\y", kRefused},
+         {"/x%2fy/%2e%2e/z", kRefused},
+   };
+   for (const auto& [target, name] : cases) {
+      Ref<EndpointSpec> found;
+      const bool isSafe = _table.FindForTarget(target, found);
+      EXPECT_EQ(name, !isSafe ? kRefused : found ? found->_serverNamespace : "") << target;
+   }
+   _table.Remove("/admin");
+   EXPECT_EQ(Find("/ADMIN"), "/");
    Ref<EndpointSpec> found;
-   _table.FindForTarget("/my%20files/a%20b", found);
-   EXPECT_EQ(found->_serverNamespace, "/my%20files");
+   EXPECT_TRUE(_table.FindForTarget("/ADMIN", found));
+   // Reading takes time, and strangers choose what is to be read.
+   EXPECT_TRUE(_table.FindForTarget("/" + std::string(60'000, 'x') + "%20", found));
+   EXPECT_TRUE(_table.FindForTarget("/a%2f?" + std::string(60'000, 'x'), found));
+   EXPECT_FALSE(_table.FindForTarget("/a%2f" + std::string(5'000, 'x'), found));
 }
 
 TEST_F(EndpointTableTest, NobodyLeavesTheNamespaceThatABackEndShows) {
@@ -144,6 +212,7 @@ TEST_F(EndpointTableTest, KeepsOneEndpointForEachNamespace) {
    Add({"/b", "/a"});
    EXPECT_THROW(Add({"/a/"}), AlreadyExistsException);
    EXPECT_THROW(Add({"/a?x"}), AlreadyExistsException);
+   EXPECT_THROW(Add({"//%61"}), AlreadyExistsException);
    EXPECT_EQ(List(), "/a /b ");
    _table.Remove("/a/");
    EXPECT_THROW(_table.Remove("/a"), NotFoundException);
@@ -166,6 +235,11 @@ TEST_F(EndpointTableTest, RefusesWhatItCouldNotServe) {
    }
    _table.Add(MakeRef<TicketTunnelSpec>("/t", EndpointSpec::Allow, "/run/%1.sock").Get(), false);
    EXPECT_EQ(List(), "/t /tls ");
+   const CapturedLog log;
+   _table.Add(MakeRef<LocalTunnelSpec>("tun:1", EndpointSpec::Allow, 1).Get(), false);
+   Add({"", "admin"});
+   ASSERT_EQ(1u, log.Lines().size());
+   EXPECT_NE(std::string::npos, log.Lines()[0].find("No path leads to the endpoint \"admin\""));
 }
 
 // Connections are kept when an endpoint is replaced by an equal one.

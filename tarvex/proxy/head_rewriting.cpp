@@ -5,6 +5,7 @@
 
 #include "tarvex/core/string_util.h"
 #include "tarvex/lib/string/ascii.h"
+#include "tarvex/proxy/endpoint_table.h"
 
 namespace Tarvex::Http {
 
@@ -69,15 +70,8 @@ std::string RewriteTarget(const std::string& target, const EndpointSpec& endpoin
    if (!remote || !remote->_rewriteUri) {
       return target;
    }
-   std::string_view own = remote->_serverNamespace;
-   own = own.substr(0, own.find_first_of("?#"));
-   if (own.ends_with('/')) {
-      own.remove_suffix(1);
-   }
-   if (!target.starts_with(own)) {
-      return target;
-   }
-   std::string_view rest = std::string_view(target).substr(own.size());
+   std::string_view rest =
+         std::string_view(target).substr(GetNamespaceLength(target, remote->_serverNamespace));
    std::string result = remote->_remoteNamespace;
    if (!result.starts_with('/')) {
       result.insert(result.begin(), '/');

@@ -6,14 +6,12 @@
 #include <string>
 #include <string_view>
 
+#include "tarvex/http/message/constants.h"
 #include "tarvex/proxy/endpoint_spec.h"
 #include "tarvex/proxy/proxied_head.h"
 
 // What changes in a request's head on its way to the back end.
 namespace Tarvex::Http {
-
-// The most that naming the client adds: a line with an address of 45 characters.
-inline constexpr int32_t MAX_XFF_SIZE = 64;
 
 // The most that RewriteHead adds to a head whose target grows by at most `targetGrowth` and whose
 // certificate has at most `certificateSize` characters: the front reserve of a RequestBuffer.

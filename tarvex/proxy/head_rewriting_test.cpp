@@ -37,6 +37,7 @@ TEST(HeadRewriting, PutsTheRemoteNamespaceInPlaceOfTheServers) {
          {"/a", "x", "/a/b", "/x/b"},
          {"/", "/x", "/b", "/x/b"},
          {"/", "/", "/b/", "/b/"},
+         {"//b%C3%BCro/", "/x", "/b%c3%bcro/s?/", "/x/s?/"},
    };
    for (const auto& test : cases) {
       const auto spec =

@@ -298,7 +298,8 @@ TEST_F(ProxySvcTest, TunnelsPassOnEverything) {
 // Whoever knows a ticket may connect with it.
 TEST_F(ProxySvcTest, TicketsOpenTheirPipeAndStayOutOfTheLog) {
    Start();
-   _proxy->AddEndpoint(MakeRef<TicketTunnelSpec>("/t", EndpointSpec::Allow, Path("%1.pipe")).Get());
+   _proxy->AddEndpoint(
+         MakeRef<TicketTunnelSpec>("/%C3%BC", EndpointSpec::Allow, Path("%1.pipe")).Get());
    Ref<System::NamedPipeServer> server;
    System::GetSystemFactorySafe()->CreateNamedPipeServer(Path("secret.pipe"), 0, server);
    const CapturedLog log;
@@ -308,7 +309,7 @@ TEST_F(ProxySvcTest, TicketsOpenTheirPipeAndStayOutOfTheLog) {
          accepted.set_value(stream);
       });
       RawConnection client(_port);
-      client.Send(MakeRequest("GET /t/secret"));
+      client.Send(MakeRequest("GET /\xc3\xbc/secret"));
       const Ref<System::Stream> pipe = accepted.get_future().get();
       pipe->Write("hello", 5);
       EXPECT_EQ("hello", client.Read(5));
@@ -316,7 +317,7 @@ TEST_F(ProxySvcTest, TicketsOpenTheirPipeAndStayOutOfTheLog) {
       client.ReadAll();
    }
    server->Close();
-   const std::string refusal = Exchange(MakeRequest("GET /t/secret"));
+   const std::string refusal = Exchange(MakeRequest("GET /%c3%bc/secret"));
    EXPECT_TRUE(refusal.starts_with("HTTP/1.1 503 ")) << refusal;
    EXPECT_EQ(std::string::npos, refusal.find("secret"));
    bool isFailureLogged = false;

@@ -4,6 +4,7 @@
 
 #include "tarvex/core/system_factory.h"
 #include "tarvex/core/thread_pool.h"
+#include "tarvex/proxy/endpoint_table.h"
 #include "tarvex/proxy/own_answers.h"
 #include "tarvex/stream/stream_control.h"
 #include "tarvex/system/clock.h"
@@ -18,11 +19,9 @@ using System::Stream;
 namespace {
 
 // What stands behind the namespace and one "/".
-std::string GetTicket(std::string_view serverNamespace, std::string_view path) {
-   if (serverNamespace.ends_with('/')) {
-      serverNamespace.remove_suffix(1);
-   }
-   return std::string(path.substr(std::min(serverNamespace.size() + 1, path.size())));
+std::string GetTicket(const std::string& serverNamespace, std::string_view path) {
+   return std::string(
+         path.substr(std::min(GetNamespaceLength(path, serverNamespace) + 1, path.size())));
 }
 
 // The ticket comes from outside and becomes part of a name, so it must not lead elsewhere.
