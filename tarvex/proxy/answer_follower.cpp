@@ -25,8 +25,21 @@ int ReadStatusCode(std::string_view line) {
    return parsed && *parsed >= 100 ? static_cast<int>(*parsed) : 0;
 }
 
-// How the fields frame the body. Changes the text.
-BodyFraming ReadFraming(char* text, size_t length) {
+// For a parser that knows one end of a line.
+std::string WithCarriageReturns(std::string_view head) {
+   std::string text;
+   text.reserve(head.size() + 16);
+   for (const char c : head) {
+      if (c == '\n' && !text.ends_with('\r')) {
+         text += '\r';
+      }
+      text += c;
+   }
+   return text;
+}
+
+// How the fields frame the body; nothing when that makes no sense. Changes the text.
+std::optional<BodyFraming> ReadFraming(char* text, size_t length) {
    using Kind = BodyFraming::Kind;
    std::optional<int64_t> contentLength;
    std::optional<Kind> coding;
@@ -35,7 +48,7 @@ BodyFraming ReadFraming(char* text, size_t length) {
       if (Ascii_EqualIgnoringCase(field.name, "Content-Length")) {
          const std::optional<int64_t> parsed = ParseLength(field.value);
          if (!parsed || (contentLength && *contentLength != *parsed)) {
-            return {Kind::kUntilClose, 0};
+            return std::nullopt;
          }
          contentLength = parsed;
       } else if (Ascii_EqualIgnoringCase(field.name, "Transfer-Encoding") &&
@@ -46,7 +59,7 @@ BodyFraming ReadFraming(char* text, size_t length) {
       }
    }
    if (coding) {
-      return {*coding, 0};
+      return BodyFraming{*coding, 0};
    }
    return contentLength ? BodyFraming{Kind::kLength, *contentLength}
                         : BodyFraming{Kind::kUntilClose, 0};
@@ -57,7 +70,7 @@ BodyFraming ReadFraming(char* text, size_t length) {
 size_t AnswerFollower::Follow(std::string_view received) {
    size_t taken = 0;
    while (taken < received.size() && !_requests.empty()) {
-      if (_state == State::kUntilClose || _state == State::kUpgraded) {
+      if (EndsWithConnection() || _state == State::kUpgraded) {
          return received.size();
       }
       const std::string_view rest = received.substr(taken);
@@ -67,7 +80,7 @@ size_t AnswerFollower::Follow(std::string_view received) {
       }
       taken += _body.Follow(rest);
       if (_body.IsBroken()) {
-         _state = State::kUntilClose;
+         _state = State::kLost;
       } else if (_body.IsComplete()) {
          _state = EndAnswer();
       }
@@ -77,7 +90,7 @@ size_t AnswerFollower::Follow(std::string_view received) {
 
 size_t AnswerFollower::FollowHead(std::string_view received) {
    if (!_scanner) {
-      _scanner.emplace(HeadScanner::Kind::kResponse, kMaxHead);
+      _scanner.emplace(HeadScanner::Kind::kOddResponse, kMaxHead);
    }
    size_t taken = 0;
    try {
@@ -86,10 +99,10 @@ size_t AnswerFollower::FollowHead(std::string_view received) {
       if (_scanner->IsComplete()) {
          _state = ReadHead();
       } else if (_scanner->IsTooLong()) {
-         _state = State::kUntilClose;
+         _state = State::kLost;
       }
    } catch (const MalformedHeaderException&) {
-      _state = State::kUntilClose;
+      _state = State::kLost;
    }
    if (_state != State::kHead || _scanner->IsComplete()) {
       _head.clear();
@@ -99,25 +112,29 @@ size_t AnswerFollower::FollowHead(std::string_view received) {
 }
 
 AnswerFollower::State AnswerFollower::ReadHead() {
-   const size_t lineEnd = _head.find("\r\n");
-   const int code = ReadStatusCode(std::string_view(_head).substr(0, lineEnd));
+   std::string head = WithCarriageReturns(_head);
+   const size_t lineEnd = head.find("\r\n");
+   const int code = ReadStatusCode(std::string_view(head).substr(0, lineEnd));
    if (code == 0) {
-      return State::kUntilClose;
+      return State::kLost;
    }
    if (code == ResponseCode::SwitchingProtocols.code) {
-      return _requests.front() == Request::kWebSocket ? State::kUpgraded : State::kUntilClose;
+      return _requests.front() == Request::kWebSocket ? State::kUpgraded : State::kLost;
    }
    if (code < 200) {
       return State::kHead;
    }
-   BodyFraming framing{BodyFraming::Kind::kNone, 0};
+   std::optional<BodyFraming> framing = BodyFraming{BodyFraming::Kind::kNone, 0};
    if (_requests.front() != Request::kHead && ResponseCode::AllowsBody(code)) {
-      framing = ReadFraming(_head.data() + lineEnd + 2, _head.size() - lineEnd - 2);
+      framing = ReadFraming(head.data() + lineEnd + 2, head.size() - lineEnd - 2);
    }
-   if (framing.kind == BodyFraming::Kind::kUntilClose) {
+   if (!framing) {
+      return State::kLost;
+   }
+   if (framing->kind == BodyFraming::Kind::kUntilClose) {
       return State::kUntilClose;
    }
-   _body.Start(framing);
+   _body.Start(*framing);
    return _body.IsComplete() ? EndAnswer() : State::kBody;
 }
 

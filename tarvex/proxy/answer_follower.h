@@ -13,8 +13,8 @@
 namespace Tarvex::Http {
 
 // Follows the answers on one connection to a back end without changing a byte, so that the proxy
-// knows between which bytes the client may hear from somebody else. Reads leniently; an answer that
-// cannot be followed runs until the connection ends.
+// knows between which bytes the client may hear from somebody else. Reads leniently, with lines
+// that end with LF alone; an answer that cannot be followed runs until the connection ends.
 class AnswerFollower {
 public:
    enum class Request : uint8_t {
@@ -39,10 +39,12 @@ public:
    // is the tunnel's and was counted by Follow.
    bool IsUpgraded() const { return _state == State::kUpgraded; }
    // Whether only the end of the connection ends the current answer. Then that end is no failure.
-   bool EndsWithConnection() const { return _state == State::kUntilClose; }
+   bool EndsWithConnection() const { return _state == State::kUntilClose || IsLost(); }
+   // Whether that is so because the answer cannot be followed. Its end may have come already.
+   bool IsLost() const { return _state == State::kLost; }
 
 private:
-   enum class State : uint8_t { kHead, kBody, kUntilClose, kUpgraded };
+   enum class State : uint8_t { kHead, kBody, kUntilClose, kLost, kUpgraded };
 
    size_t FollowHead(std::string_view received);
    // Reads the complete head and starts what follows it.

@@ -17,7 +17,7 @@ constexpr Request kWebSocket = Request::kWebSocket;
 }  // namespace
 
 TEST(AnswerFollower, FindsTheEndOfAnswersWhereverTheyAreCut) {
-   enum End { kIdle, kOpen, kUpgraded };
+   enum End { kIdle, kOpen, kLost, kUpgraded };
    const struct {
       std::vector<Request> requests;
       std::string answers;
@@ -35,19 +35,22 @@ TEST(AnswerFollower, FindsTheEndOfAnswersWhereverTheyAreCut) {
           "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nHTTP/1.1 304 N\r\n\r\n"
           "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n"},
          {{kPlain}, "HTTP/1.0 200 OK\r\n\r\nHTTP/1.1 200 OK\r\n\r\n", kOpen},
-         {{kPlain}, "HTTP/1.1 200 OK\r\nContent-Length: +5\r\n\r\nhello", kOpen},
+         {{kPlain}, "HTTP/1.1 200 OK\r\nContent-Length: +5\r\n\r\nhello", kLost},
          {{kPlain},
           "HTTP/1.1 200 OK\r\nContent-Length: 5\r\nContent-Length: 6\r\n\r\nhello",
-          kOpen},
-         {{kPlain}, "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\nhello", kOpen},
-         {{kPlain}, "HTTP/1.1 200 OK\nContent-Length: 5\n\nhello", kOpen},
-         {{kPlain}, "220 mail.test ready\r\n\r\nmore", kOpen},
+          kLost},
+         {{kPlain}, "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\nhello", kLost},
+         {{kPlain}, "HTTP/1.1 200 OK\r\nTransfer-Encoding: gzip\r\n\r\nhello", kOpen},
+         {{kPlain, kPlain},
+          "HTTP/1.1 200 OK\nContent-Length: 5\n\nhelloHTTP/1.1 200 OK\r\nA: b\n"
+          "Transfer-Encoding:\r\n chunked\n\r\n0\r\n\r\n"},
+         {{kPlain}, "220 mail.test ready\r\n\r\nmore", kLost},
          {{kWebSocket}, "HTTP/1.1 101 Switching\r\n\r\n\x81\x05hello", kUpgraded},
          {{kWebSocket},
           "HTTP/1.1 426 Upgrade Required\r\nUpgrade: websocket\r\nContent-Length: 20\r\n\r\n"
           "upgrade: websocket\r\n"},
          // Nobody asked for a tunnel, so there is none.
-         {{kPlain}, "HTTP/1.1 101 Switching\r\nUpgrade: websocket\r\n\r\nhello", kOpen},
+         {{kPlain}, "HTTP/1.1 101 Switching\r\nUpgrade: websocket\r\n\r\nhello", kLost},
    };
    for (const auto& test : cases) {
       // What comes behind the last answer belongs to nobody.
@@ -62,7 +65,9 @@ TEST(AnswerFollower, FindsTheEndOfAnswersWhereverTheyAreCut) {
          EXPECT_EQ(taken, test.end == kIdle ? test.answers.size() : received.size())
                << test.answers << cut;
          EXPECT_EQ(follower.IsIdle(), test.end == kIdle) << test.answers << cut;
-         EXPECT_EQ(follower.EndsWithConnection(), test.end == kOpen) << test.answers;
+         EXPECT_EQ(follower.EndsWithConnection(), test.end == kOpen || test.end == kLost)
+               << test.answers;
+         EXPECT_EQ(follower.IsLost(), test.end == kLost) << test.answers;
          EXPECT_EQ(follower.IsUpgraded(), test.end == kUpgraded) << test.answers;
       }
    }

@@ -75,6 +75,16 @@ Forwarder::BackEnd Forwarder::Release() {
    return {std::exchange(_serverStream, nullptr), std::exchange(_connectionSlot, nullptr)};
 }
 
+void Forwarder::LimitLostAnswer() {
+   constexpr int64_t kLongestSilence = 5'000'000;
+   // Once: each time it would begin anew, and so a client that goes on sending would put it off.
+   if (_answers.IsLost() && !std::exchange(_isLimited, true)) {
+      const std::string text = ASPrint(
+            "Where the answer of server %1 ends can't be told, and a request waits", _description);
+      _serverStream->SetReadTimeout(kLongestSilence, Logger::kWarning, text.c_str());
+   }
+}
+
 bool Forwarder::WriteToServer(std::string_view run) {
    return WriteNow(_serverStream.Get(), run, [&] {
       return Bind([this](Exception* exception) TARVEX_REQUIRES(thisConnection) {

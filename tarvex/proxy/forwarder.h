@@ -45,6 +45,9 @@ public:
    bool IsAnswered() const TARVEX_REQUIRES(thisConnection) {
       return _answers.IsIdle() && !_isWritingToClient;
    }
+   // While a request waits for that: ends the connection when the back end falls silent behind an
+   // answer whose end nobody can tell. It may have been the last byte. The client asks again.
+   void LimitLostAnswer() TARVEX_REQUIRES(thisConnection);
    size_t GetPendingAnswers() const TARVEX_REQUIRES(thisConnection) {
       return _answers.GetPending();
    }
@@ -110,6 +113,7 @@ private:
    State _state TARVEX_GUARDED_BY(thisConnection) = State::kConnecting;
    AnswerFollower _answers TARVEX_GUARDED_BY(thisConnection);
    bool _isWritingToClient TARVEX_GUARDED_BY(thisConnection) = false;
+   bool _isLimited TARVEX_GUARDED_BY(thisConnection) = false;
    bool _isOutOfStep TARVEX_GUARDED_BY(thisConnection) =
          false;  // it has sent what nobody asked for
    char _buffer[kBufferSize];

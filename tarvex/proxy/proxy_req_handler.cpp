@@ -90,6 +90,9 @@ bool ProxyReqHandlerImpl::TakeStep() {
             return false;
          }
          if (_forwarder && !_forwarder->IsAnswered()) {
+            if (!_buffer.GetData().empty()) {
+               _forwarder->LimitLostAnswer();
+            }
             return false;
          }
          Handle(std::exchange(_next, nullptr));

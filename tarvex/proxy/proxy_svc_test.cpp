@@ -34,6 +34,17 @@ std::string MakeAnswer(const std::string& body) {
    return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
 }
 
+// What an administrator is to look at.
+std::string GetWarnings(const CapturedLog& log) {
+   std::string warnings;
+   for (const std::string& line : log.Lines()) {
+      if (line.starts_with("warning ") || line.starts_with("error ")) {
+         warnings += line + "\n";
+      }
+   }
+   return warnings;
+}
+
 // Lets each endpoint have one connection.
 class LimiterOfOne : public ObjectImpl, public virtual ConnectionsPerEndpoint {
 public:
@@ -204,6 +215,37 @@ TEST_F(ProxySvcTest, AnswersPipelinedRequestsInOrder) {
    const std::string expected = "0\r\nT: t\r\n\r\n" + MakeAnswer("two") + MakeAnswer("three") +
                                 headAnswer + "HTTP/1.1 404 Not Found\r\n";
    EXPECT_TRUE(rest.starts_with(expected)) << rest;
+}
+
+// The client asks again when the connection has ended.
+TEST_F(ProxySvcTest, ARequestWaitsForNoEndThatNobodyCanTell) {
+   Start();
+   for (const char* const length : {"3, 3", "3"}) {
+      const CapturedLog log;
+      RawConnection client(_port);
+      client.Send(MakeRequest("GET /a"));
+      RawConnection a = _a.Accept();
+      const std::string answer =
+            ASPrint("HTTP/1.1 200 OK\nContent-Length: %1\n\none", std::string(length));
+      Serve(a, "/a", answer);
+      EXPECT_EQ(answer, client.ReadUntil("one"));
+      client.Send(MakeRequest("GET /b"));
+      if (length == std::string("3")) {
+         RawConnection b = _b.Accept();
+         Serve(b, "/b", MakeAnswer("two"));
+         EXPECT_EQ(MakeAnswer("two"), client.ReadUntil("two"));
+         EXPECT_EQ("", GetWarnings(log));
+         continue;
+      }
+      pollfd end{client.GetSocket(), POLLIN, 0};
+      ASSERT_TRUE(WaitUntil([&] {
+         client.Send("G");  // which puts nothing off
+         System::GetTimeoutTicker().Tick();
+         return poll(&end, 1, 10) > 0;
+      }));
+      EXPECT_EQ("", client.ReadAll());
+      EXPECT_NE(std::string::npos, GetWarnings(log).find("ends can't be told"));
+   }
 }
 
 TEST_F(ProxySvcTest, RefusesWhatABackEndCouldReadInAnotherWay) {

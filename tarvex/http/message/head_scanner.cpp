@@ -22,12 +22,13 @@ size_t HeadScanner::Feed(const char* data, size_t length) {
       if (!lineFeed) {
          break;
       }
-      if (_lineLength == 0 || _last != '\r') {
+      const size_t returns = _lineLength > 0 && _last == '\r' ? 1 : 0;
+      if (returns == 0 && _kind != Kind::kOddResponse) {
          throw MalformedHeaderException("Line feed without carriage return");
       }
       ++_length;
       ++next;
-      if (_lineLength == 1) {
+      if (_lineLength == returns) {
          if (_kind == Kind::kRequest && _length == _leadingLength + 2) {
             _leadingLength = _length;
          } else {

@@ -5,12 +5,13 @@
 namespace Tarvex::Http {
 
 // Finds the end of a message's head, the first empty line, in bytes that arrive in any pieces.
-// Looks at each byte once. Every line has to end with CR LF.
+// Looks at each byte once. Every line has to end with CR LF, unless the kind says otherwise.
 class HeadScanner {
 public:
    enum class Kind {
-      kRequest,   // passes over empty lines before the head: some clients send one behind a body
-      kResponse,  // an empty first line is the end; the parser then refuses the head
+      kRequest,      // passes over empty lines before the head: some clients send one behind a body
+      kResponse,     // an empty first line is the end; the parser then refuses the head
+      kOddResponse,  // lines may end with LF alone
    };
 
    // A head that is longer than `limit` bytes, empty lines before it included, never completes.

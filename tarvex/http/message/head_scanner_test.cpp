@@ -19,6 +19,8 @@ TEST(HeadScanner, FindsTheEndHoweverTheBytesArrive) {
          {Kind::kRequest, "\r\n\r\n", "GET / HTTP/1.0\r\n\r\n"},
          {Kind::kResponse, "", "HTTP/1.1 200 OK\r\n\r\n"},
          {Kind::kResponse, "", "\r\n"},
+         {Kind::kOddResponse, "", "HTTP/1.1 200 OK\nA: b\r\nB:\r\r\n\n"},
+         {Kind::kOddResponse, "", "HTTP/1.1 200 OK\n\r\n"},
    };
    for (const auto& test : cases) {
       const std::string text = test.leading + test.head + "\r\nbody\r\n\r\n";
