@@ -143,9 +143,9 @@ bool Forwarder::WriteToClient(int32_t length) {
       return Bind([this](Exception* exception) TARVEX_REQUIRES(thisConnection) {
          _isWritingToClient = false;
          if (exception) {
-            LogTo(_logger.Get(), Logger::kWarning,
+            LogTo(_logger.Get(), Logger::kVerbose,
                   "Writing response from %1 to client failed with error %2", _description,
-                  exception);
+                  exception->what());
             _handler->CloseClient();
          } else if (OnClientWritten()) {
             Relay(false);

@@ -100,10 +100,16 @@ bool ProxyReqHandlerImpl::TakeStep() {
       case State::kForwarding:
          return ForwardRequestData();
       case State::kRenegotiating:
-         // The client's answer comes behind all that it has sent before.
+         // The client's answer comes behind all that it has sent before, and it hears nothing
+         // before it has answered.
          if (GetReadSpace().empty()) {
-            SendError(ResponseCode::BadRequest);
-            return true;
+            if (!std::exchange(_isDropped, true)) {
+               LogTo(_logger.Get(), Logger::kWarning,
+                     "Refusing a request that needs a certificate: the client sends more before it "
+                     "than proxy/bufferMaxSize has room for (%1 bytes)",
+                     _service->GetSettings().bufferMaxSize);
+            }
+            _buffer.Drop();
          }
          LimitDebt();
          return false;
@@ -192,12 +198,12 @@ void ProxyReqHandlerImpl::OnClientEnd(const Exception* exception) {
    if (_state == State::kAnswering || _state == State::kAwaitingEnd) {
       // It is not to send anything more.
    } else if (exception) {
-      LogTo(_logger.Get(), Logger::kWarning,
+      LogTo(_logger.Get(), Logger::kVerbose,
             isBetweenRequests ? "Error reading from client while waiting for header: %1"
                               : "Error reading from client with a request not fully forwarded: %1",
-            exception);
+            exception->what());
    } else {
-      LogTo(_logger.Get(), isBetweenRequests ? Logger::kVerbose : Logger::kWarning,
+      LogTo(_logger.Get(), Logger::kVerbose,
             isBetweenRequests ? "The client closed the stream, not unexpectedly."
                               : "The client closed the stream with a request not fully forwarded.");
    }
@@ -205,7 +211,7 @@ void ProxyReqHandlerImpl::OnClientEnd(const Exception* exception) {
 }
 
 void ProxyReqHandlerImpl::SetReadTimeout(int64_t timeout) {
-   _clientStream->SetReadTimeout(timeout, Logger::kWarning, kReadTimeoutText);
+   _clientStream->SetReadTimeout(timeout, Logger::kVerbose, kReadTimeoutText);
 }
 
 // The time-out is one for all of it: a client that sends a byte now and then would otherwise hold
@@ -215,7 +221,7 @@ void ProxyReqHandlerImpl::LimitDebt() {
       _debtEnd.emplace(std::chrono::microseconds(_service->GetReadTimeout()));
    }
    if (_debtEnd->IsOver()) {
-      LogTo(_logger.Get(), Logger::kWarning, kReadTimeoutText);
+      LogTo(_logger.Get(), Logger::kVerbose, kReadTimeoutText);
       CloseClient();
    } else {
       SetReadTimeout(_debtEnd->GetLeft().count());
@@ -269,7 +275,7 @@ void ProxyReqHandlerImpl::Dispatch() {
    if (const std::optional<Refusal> refusal = _head.Parse(_buffer.GetHead())) {
       LogTo(_logger.Get(), Logger::kInfo, "%1", refusal->reason);
       if (!refusal->warning.empty()) {
-         LogTo(_logger.Get(), Logger::kWarning, "%1", refusal->warning);
+         LogTo(_logger.Get(), Logger::kVerbose, "%1", refusal->warning);
       }
       SendError(refusal->status);
       return;
@@ -377,8 +383,12 @@ void ProxyReqHandlerImpl::OnRenegotiated(const Ref<EndpointSpec>& endpoint, Exce
       return;
    }
    EndDebt();
+   if (_isDropped) {
+      SendError(ResponseCode::BadRequest);
+      return;
+   }
    if (exception) {
-      LogTo(_logger.Get(), Logger::kError, "Renegotiate failed: %1", exception);
+      LogTo(_logger.Get(), Logger::kVerbose, "Renegotiate failed: %1", exception->what());
       SendError(ResponseCode::BadRequest);
       return;
    }
@@ -417,7 +427,7 @@ void ProxyReqHandlerImpl::Forward(const Ref<EndpointSpec>& endpoint,
    // A client with as many unanswered requests waits before it sends more.
    constexpr size_t kMostPendingAnswers = 64;
    if (!_addresses) {
-      LogTo(_logger.Get(), Logger::kWarning, "Closing a client connection without an address");
+      LogTo(_logger.Get(), Logger::kVerbose, "Closing a client connection without an address");
       CloseClient();
       return;
    }
@@ -515,8 +525,8 @@ bool ProxyReqHandlerImpl::ForwardRequestData() {
    const std::string_view run = _buffer.BeginWrite(_body);
    if (run.empty()) {
       if (_body.IsBroken()) {
-         LogTo(_logger.Get(), Logger::kError, "Chunk encoding failure: %1", _body.GetFaultText());
-         LogTo(_logger.Get(), Logger::kWarning,
+         LogTo(_logger.Get(), Logger::kVerbose, "Chunk encoding failure: %1", _body.GetFaultText());
+         LogTo(_logger.Get(), Logger::kVerbose,
                "Error reading from client with a request not fully forwarded: Chunk encoding "
                "corrupt");
          CloseClient();
@@ -584,8 +594,9 @@ void ProxyReqHandlerImpl::SendLast(std::string response) {
             [self = Ref<ProxyReqHandlerImpl>(this)](System::Stream*, Exception* exception) {
                self->Run([&]() TARVEX_REQUIRES(thisConnection) {
                   if (exception) {
-                     LogTo(self->_logger.Get(), Logger::kWarning,
-                           "Failed to write error response or redirect to client: %1", exception);
+                     LogTo(self->_logger.Get(), Logger::kVerbose,
+                           "Failed to write error response or redirect to client: %1",
+                           exception->what());
                      self->CloseClient();
                   } else {
                      self->FinishClient();

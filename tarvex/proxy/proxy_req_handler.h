@@ -130,6 +130,7 @@ private:
    BodyFollower _body TARVEX_GUARDED_BY(thisConnection);
    // The client's, in Base64, once it has shown one: then it is not asked again.
    std::string _certificate TARVEX_GUARDED_BY(thisConnection);
+   bool _isDropped TARVEX_GUARDED_BY(thisConnection) = false;  // it has sent too much before that
    bool _isRunWaiting TARVEX_GUARDED_BY(thisConnection) = false;  // for OnRequestWritten
    bool _isClientAwaited TARVEX_GUARDED_BY(thisConnection) = false;
    std::function<void()> _clientReader TARVEX_GUARDED_BY(thisConnection);  // who reads after us

@@ -289,7 +289,7 @@ bool ProxySvcImpl::IsBlacklisted(Stream* stream) {
    if (!hangUps) {
       return false;
    }
-   LogTo(_logger.Get(), *hangUps == 0 ? Logger::kWarning : Logger::kVerbose,
+   LogTo(_logger.Get(), Logger::kVerbose,
          *hangUps == 0 ? "Hanging up for the first time on blacklisted stream: %1"
                        : "Hanging up on blacklisted stream: %1",
          static_cast<const Object*>(stream));
@@ -331,8 +331,8 @@ void ProxySvcImpl::OnHandshake(Stream* stream, const Ref<Object>& slot, Exceptio
 }
 
 void ProxySvcImpl::StartHandler(Stream* stream, const Ref<Object>& slot) {
-   stream->SetReadTimeout(_readTimeout, Logger::kWarning, ProxyReqHandlerImpl::kReadTimeoutText);
-   stream->SetWriteTimeout(_writeTimeout, Logger::kWarning, "Proxy timed out writing to client.");
+   stream->SetReadTimeout(_readTimeout, Logger::kVerbose, ProxyReqHandlerImpl::kReadTimeoutText);
+   stream->SetWriteTimeout(_writeTimeout, Logger::kVerbose, "Proxy timed out writing to client.");
    MakeRef<ProxyReqHandlerImpl>(this, _logger.Get(), stream, slot)->Start();
 }
 

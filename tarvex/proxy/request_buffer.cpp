@@ -96,6 +96,11 @@ RequestBuffer::HeadState RequestBuffer::ScanHead() {
    return _scanner->IsTooLong() ? HeadState::kTooLong : HeadState::kIncomplete;
 }
 
+void RequestBuffer::Drop() {
+   _end = _start;
+   _headLength = 0;
+}
+
 bool RequestBuffer::ReplaceHead(std::string_view head) {
    const size_t headEnd = _start + _headLength;
    if (head.size() > headEnd) {

@@ -64,6 +64,9 @@ public:
    // When the run has completed the body, the next request begins behind it.
    void EndWrite();
 
+   // Forgets all that has come, the current request included.
+   void Drop();
+
    // All that has been received and not written: for a tunnel, which passes on everything. Begins
    // with the head, if that has not gone.
    std::string_view GetData() const { return {_memory.get() + _start, _end - _start}; }

@@ -166,8 +166,9 @@ void TunnelHandlerImpl::SendErrorResponse(const ResponseCode::Info& status) {
    _clientStream->AsyncWrite(_response.data(), static_cast<int32_t>(_response.size()),
                              [self = Ref<TunnelHandlerImpl>(this)](Stream*, Exception* exception) {
                                 if (exception) {
-                                   LogTo(self->_logger.Get(), Logger::kWarning,
-                                         "Error sending error response to client: %1", exception);
+                                   LogTo(self->_logger.Get(), Logger::kVerbose,
+                                         "Error sending error response to client: %1",
+                                         exception->what());
                                    self->CloseStreams();
                                 } else {
                                    self->CloseAfterLastWrite();
@@ -196,8 +197,9 @@ void TunnelHandlerImpl::StartCopying() {
    _clientStream->AsyncWrite(_response.data(), static_cast<int32_t>(_response.size()),
                              [self = Ref<TunnelHandlerImpl>(this)](Stream*, Exception* exception) {
                                 if (exception) {
-                                   LogTo(self->_logger.Get(), Logger::kWarning,
-                                         "Error sending OK response to client: %1", exception);
+                                   LogTo(self->_logger.Get(), Logger::kVerbose,
+                                         "Error sending OK response to client: %1",
+                                         exception->what());
                                    self->CloseStreams();
                                 } else {
                                    self->StartServerRead();
@@ -292,8 +294,8 @@ void TunnelHandlerImpl::OnClientRead(Exception* exception, int32_t length) {
       }
    }
    if (exception) {
-      LogTo(_logger.Get(), Logger::kWarning, "Error on read from client %1: %2",
-            AsObject(_clientStream), exception);
+      LogTo(_logger.Get(), Logger::kVerbose, "Error on read from client %1: %2",
+            AsObject(_clientStream), exception->what());
    } else {
       LogTo(_logger.Get(), Logger::kTrivia,
             "The client %1 has closed the connection to the tunnel.", AsObject(_clientStream));
@@ -364,11 +366,11 @@ void TunnelHandlerImpl::OnClientWrite(Exception* exception) {
    {
       const MutexLock lock(_mutex);
       const bool expected = _phase == Phase::kEnded;
-      LogTo(_logger.Get(), expected ? Logger::kVerbose : Logger::kWarning,
+      LogTo(_logger.Get(), Logger::kVerbose,
             expected ? "Write on stream gracefully closed by the client %1 failed with an expected "
                        "error: %2"
                      : "Error on write to client %1: %2",
-            AsObject(_clientStream), exception);
+            AsObject(_clientStream), exception->what());
    }
    CloseStreams();
 }
