@@ -4,7 +4,6 @@
 #include <poll.h>
 #include <sys/ioctl.h>
 
-#include <fstream>
 #include <future>
 #include <thread>
 
@@ -14,6 +13,7 @@
 #include "tarvex/stream/timeout_ticker.h"
 #include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/certificates.h"
+#include "tarvex/testing/connection_left.h"
 #include "tarvex/testing/folder.h"
 #include "tarvex/testing/free_port.h"
 #include "tarvex/testing/joined_pool.h"
@@ -182,17 +182,7 @@ TEST_F(ProxySvcTest, AClientThatLeavesCostsNoPort) {
    client.ReadUntil("one");
    client.Close();
    EXPECT_EQ("", a.ReadAll());
-   const std::string backEnd = ASPrint(":%1 ", PrintFormatter(_a.GetPort(), "%04X"));
-   EXPECT_TRUE(WaitUntil([&] {
-      std::ifstream connections("/proc/net/tcp");
-      for (std::string number, local, peer, rest;
-           connections >> number >> local >> peer && std::getline(connections, rest);) {
-         if ((peer + " ").ends_with(backEnd)) {
-            return false;
-         }
-      }
-      return true;
-   }));
+   EXPECT_TRUE(WaitUntil([&] { return !IsConnectionLeft(_a.GetPort()); }));
 }
 
 TEST_F(ProxySvcTest, AnswersPipelinedRequestsInOrder) {

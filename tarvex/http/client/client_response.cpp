@@ -3,6 +3,7 @@
 
 #include "tarvex/core/logger.h"
 #include "tarvex/http/client/client_response_impl.h"
+#include "tarvex/http/client/pooled_connection.h"
 #include "tarvex/http/message/exceptions.h"
 
 namespace Tarvex::Http {
@@ -204,6 +205,16 @@ void ClientResponseImpl::Close() {
                      static_cast<int32_t>(_state));
    }
    if (_state != State::kEndedClean || !AllowsReuse(source.spec.Get())) {
+      // Who closes first in the ordinary way keeps a port for a minute, and there are no 500 a
+      // second of them.
+      if (_state == State::kEndedClean &&
+          GetStatus().code != ResponseCode::SwitchingProtocols.code) {
+         if (auto* const pooled = dynamic_cast<HttpConnectionPoolImpl::Cnx*>(source.stream.Get())) {
+            pooled->ResetOnClose();
+         } else {
+            System::ResetOnClose(source.stream.Get());
+         }
+      }
       source.stream->Close();
    } else if (source.pool) {
       source.pool->ReturnConnection(source.stream.Get());

@@ -28,6 +28,9 @@ HttpConnectionPoolImpl::Cnx::Cnx(HttpConnectionPoolImpl* pool, ConnectionSpec* s
 
 void HttpConnectionPoolImpl::Cnx::FinalDecRef() {
    if (_stream) {
+      if (IsIdle()) {
+         ResetOnClose();
+      }
       _stream->Close();
    }
    if (_pool) {

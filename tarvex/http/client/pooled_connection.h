@@ -36,6 +36,9 @@ public:
    }
    std::string ToString() const override { return _stream ? _stream->ToString() : "(null)"; }
 
+   // As System::ResetOnClose.
+   void ResetOnClose() { System::ResetOnClose(_stream.Get()); }
+
    // What has arrived, without waiting; as System::TryRead.
    int32_t TryRead(char* buffer, int32_t length) {
       return System::TryRead(_stream.Get(), buffer, length);

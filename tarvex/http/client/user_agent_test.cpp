@@ -15,6 +15,7 @@
 #include "tarvex/stream/stream_control.h"
 #include "tarvex/stream/timeout_ticker.h"
 #include "tarvex/testing/child_process.h"
+#include "tarvex/testing/connection_left.h"
 #include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/scripted_server.h"
 #include "tarvex/testing/wait_until.h"
@@ -126,6 +127,20 @@ TEST(UserAgent, SendsNothingBehindARequestThatEndsTheConnection) {
    Fetch(agent, MakeRequest());
    Fetch(agent, MakeRequest());
    EXPECT_EQ(server.GetAccepted(), 3);
+}
+
+// With some 28,000 ports and a minute for each, 500 refusals a second were the end.
+TEST(UserAgent, AnAnswerThatEndsTheConnectionCostsNoPort) {
+   ScriptedServer server([](Connection& connection, int) {
+      while (!connection.ReadHead().empty()) {
+         connection.Send("HTTP/1.1 404 Not Found\r\nContent-Length: 2\r\n\r\nno");
+      }
+   });
+   const Ref<UserAgent> agent = MakeAgent(MakeSpec(server));
+   EXPECT_EQ("no", Fetch(agent, MakeRequest()));
+   EXPECT_EQ("no", Fetch(agent, MakeRequest()));
+   EXPECT_EQ(server.GetAccepted(), 2);
+   EXPECT_TRUE(WaitUntil([&] { return !IsConnectionLeft(server.GetPort()); }));
 }
 
 TEST(UserAgent, RefusesToWorkWithoutThreads) {
