@@ -539,6 +539,54 @@ TEST_F(ProxySvcTest, SaysWhatItCannotDo) {
    EXPECT_TRUE(Exchange(MakeRequest("HEAD /none")).ends_with("\r\n\r\n"));
 }
 
+TEST_F(ProxySvcTest, WarnsOfNothingThatClientsDo) {
+   _settings->Set("readTimeoutMs", 100);
+   Start();
+   _proxy->AddEndpoint(
+         MakeRef<LocalTunnelSpec>("/tunnel", EndpointSpec::Allow, _b.GetPort()).Get());
+   const CapturedLog log;
+   const auto reset = [](RawConnection& client) {
+      const linger none{1, 0};
+      setsockopt(client.GetSocket(), SOL_SOCKET, SO_LINGER, &none, sizeof none);
+      client.Close();
+   };
+   // Before a request, and amid a head, a body, an answer, a web socket, a tunnel.
+   for (const std::string& request :
+        {std::string(), std::string("GET /a"), MakeRequest("POST /a", "Content-Length: 9\r\n\r\n"),
+         MakeRequest("GET /a"), MakeRequest("GET /a", kUpgrade), MakeRequest("GET /tunnel")}) {
+      RawConnection client(_port);
+      client.Send(request);
+      if (!request.ends_with("\r\n\r\n")) {
+         reset(client);
+         continue;
+      }
+      RawConnection backEnd = (request.find("/tunnel") == request.npos ? _a : _b).Accept();
+      backEnd.ReadUntil("\r\n\r\n");
+      if (request.starts_with("GET")) {
+         backEnd.Send(request.find("Upgrade") == request.npos
+                            ? "HTTP/1.1 200 OK\r\nContent-Length: 100000000\r\n\r\n"
+                            : kSwitch);
+         client.ReadUntil("\r\n\r\n");
+         Fill(backEnd);
+      }
+      reset(client);
+      char end;
+      EXPECT_GE(0, recv(backEnd.GetSocket(), &end, 1, 0));
+   }
+   for (const std::string& request :
+        {MakeRequest("PROPFIND /a"), MakeRequest("TRACE /a"), MakeRequest("GET /none")}) {
+      EXPECT_TRUE(Exchange(request).starts_with("HTTP/1.1 "));
+   }
+   EXPECT_EQ("", Exchange(MakeRequest("POST /a", "Transfer-Encoding: chunked\r\n\r\nhello")));
+   const RawConnection idle(_port);
+   pollfd end{idle.GetSocket(), POLLIN, 0};
+   EXPECT_TRUE(WaitUntil([&] {
+      System::GetTimeoutTicker().Tick();
+      return poll(&end, 1, 10) > 0;
+   }));
+   EXPECT_EQ("", GetWarnings(log));
+}
+
 TEST_F(ProxySvcTest, ClosesWhatIsStillConnectingWhenTheClientLeaves) {
    const Ref<LimiterOfOne> limiter = MakeRef<LimiterOfOne>();
    Start(limiter.Get());
