@@ -1,5 +1,7 @@
 #include "tarvex/config/config_backend.h"
 
+#include <utility>
+
 #include "tarvex/config/gzip_file.h"
 #include "tarvex/core/constants.h"
 #include "tarvex/core/exception.h"
@@ -8,6 +10,7 @@
 #include "tarvex/lib/file/file.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/path.h"
+#include "tarvex/system/file_stream.h"
 
 namespace Tarvex::Service {
 
@@ -16,6 +19,19 @@ using Platform::GetLastError;
 namespace {
 
 constexpr int32_t kDefaultBufferSize = 32768;
+
+// Writes to an open file that belongs to somebody else.
+class FileConfigWriter : public System::FileWriterBase {
+public:
+   explicit FileConfigWriter(Platform::FileDescriptor file)
+         : System::FileWriterBase(std::move(file)) {}
+
+   void Close() override {
+      if (!_file.Close()) {
+         throw SystemException();
+      }
+   }
+};
 
 [[noreturn]] void ThrowFileError(int32_t error, const char* what, const std::string& path) {
    throw SystemException(error,
@@ -66,14 +82,18 @@ void FileConfigBackend::Open(Ref<Reader>& out) {
    out = _reader;
 }
 
-void FileConfigBackend::Open(Ref<Writer>& out) {
+void FileConfigBackend::Open(Ref<Writer>& out, const Platform::Deadline& deadline) {
    RequireIdle();
-   OpenReplacement();
+   OpenReplacement(deadline);
+   Platform::FileDescriptor copy = Platform::DuplicateFile(_replacement.Get());
+   if (!copy) {
+      ThrowFileError(GetLastError(), "Failed to open write file", _replacement.GetPath());
+   }
    Ref<Writer> file;
    if (IsCompressed()) {
-      file = new GzippedFileWriter(_replacement.GetPath());
+      file = new GzippedFileWriter(std::move(copy), _replacement.GetPath());
    } else {
-      System::GetSystemFactorySafe()->CreateFileWriter(_replacement.GetPath(), false, file);
+      file = new FileConfigWriter(std::move(copy));
    }
    Ref<BufferedWriter> buffered;
    CreateBufferedWriter(_bufferSize, file.Get(), buffered);
@@ -81,31 +101,41 @@ void FileConfigBackend::Open(Ref<Writer>& out) {
    out = _writer;
 }
 
-void FileConfigBackend::OpenReplacement() {
+void FileConfigBackend::OpenReplacement(const Platform::Deadline& deadline) {
    // A link stays, and what it names is replaced.
    Platform::FileStatus status;
-   std::string target = _dataPath;
+   _target = _dataPath;
    if (Platform::GetFileStatus(_dataPath, status, false) &&
-       status.type == Platform::FileType::kLink && !Platform::ResolveFile(_dataPath, target)) {
-      target = _dataPath;
+       status.type == Platform::FileType::kLink && !Platform::ResolveFile(_dataPath, _target)) {
+      _target = _dataPath;
    }
-   _replaced.reset();
-   if (Platform::GetFileStatus(target, status) || Platform::GetFileStatus(_path, status)) {
-      if (status.type != Platform::FileType::kRegular) {
-         throw InvalidArgumentException(target + " is not a regular file");
-      }
-      _replaced = status;
+   const bool isNew =
+         !Platform::GetFileStatus(_target, status) && !Platform::GetFileStatus(_path, status);
+   if (!isNew && status.type != Platform::FileType::kRegular) {
+      throw InvalidArgumentException(_target + " is not a regular file");
    }
-   if (!_replacement.Open(target, _replaced ? 0600 : 0666, false)) {
+   if (!_replacement.Open(_target, isNew ? 0666 : 0600, deadline)) {
       ThrowFileError(GetLastError(), "Failed to open write file", _replacement.GetPath());
    }
+}
+
+// Those that the old file has by now, or the plain one before it is compressed for the first time.
+bool FileConfigBackend::TakeOverPermissions() {
+   for (const std::string& old : {_target, _path}) {
+      if (Platform::CopyPermissions(old, _replacement.Get())) {
+         return true;
+      }
+      if (GetLastError() != Platform::kErrorFileNotFound) {
+         return false;
+      }
+   }
+   return true;
 }
 
 void FileConfigBackend::Commit() {
    _writer->Close();
    _writer.Reset();
-   if ((_replaced && !Platform::CopyPermissions(*_replaced, _replacement.Get())) ||
-       !_replacement.Commit()) {
+   if (!TakeOverPermissions() || !_replacement.Commit()) {
       throw SystemException(GetLastError(), StringUtil::StrCat("Failed to replace ", _dataPath,
                                                                " with ", _replacement.GetPath()));
    }
@@ -135,7 +165,7 @@ void StringConfigBackend::Open(Ref<Reader>& out) {
    out = _reader;
 }
 
-void StringConfigBackend::Open(Ref<Writer>& out) {
+void StringConfigBackend::Open(Ref<Writer>& out, const Platform::Deadline&) {
    RequireIdle();
    _writer = CreateStringWriter();
    out = _writer;

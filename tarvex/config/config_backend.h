@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <string>
 
 #include "tarvex/core/reader_writer.h"
@@ -12,7 +11,8 @@ namespace Tarvex::Service {
 // use, also one that failed. One thread at a time.
 class ConfigBackend : public virtual Object {
 public:
-   virtual void Open(Ref<Writer>& out) = 0;
+   // Waits for others who write there, at most until the deadline.
+   virtual void Open(Ref<Writer>& out, const Platform::Deadline& deadline) = 0;
    virtual void Open(Ref<Reader>& out) = 0;
    // Puts what was written in the place of the old text, in one step.
    virtual void Commit() = 0;
@@ -21,8 +21,8 @@ public:
 };
 
 // A file, compressed or plain. The new text is written beside the old file and takes its place when
-// it has reached the disk, with the old file's permissions and owner: whatever happens, one of the
-// two is there, whole.
+// it has reached the disk, with the old file's permissions, access list and owner: whatever
+// happens, one of the two is there, whole.
 class FileConfigBackend : public ObjectImpl, public virtual ConfigBackend {
 public:
    enum Flags : uint32_t { kCompressed = 2 };
@@ -30,7 +30,7 @@ public:
    // A negative buffer size means 32768. The name is resolved against the current directory now.
    FileConfigBackend(const std::string& fileName, int32_t bufferSize, uint32_t flags);
 
-   void Open(Ref<Writer>& out) override;
+   void Open(Ref<Writer>& out, const Platform::Deadline& deadline) override;
    void Open(Ref<Reader>& out) override;
    void Commit() override;
    void Close() override;
@@ -38,7 +38,8 @@ public:
 private:
    bool IsCompressed() const { return _flags & kCompressed; }
    void RequireIdle() const;
-   void OpenReplacement();
+   void OpenReplacement(const Platform::Deadline& deadline);
+   bool TakeOverPermissions();
 
    const std::string _path;
    const std::string _dataPath;  // with the extension of a compressed file
@@ -48,7 +49,7 @@ private:
    Ref<Reader> _reader;
    Ref<Writer> _writer;
    Platform::ReplacementFile _replacement;  // while writing
-   std::optional<Platform::FileStatus> _replaced;
+   std::string _target;  // what it replaces: the data, or what a link there names
 };
 
 // A text of the caller's, which must live as long as the backend.
@@ -56,7 +57,7 @@ class StringConfigBackend : public ObjectImpl, public virtual ConfigBackend {
 public:
    explicit StringConfigBackend(std::string* text) : _text(text) {}
 
-   void Open(Ref<Writer>& out) override;
+   void Open(Ref<Writer>& out, const Platform::Deadline& deadline) override;
    void Open(Ref<Reader>& out) override;
    void Commit() override;
    void Close() override;

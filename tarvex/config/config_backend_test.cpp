@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -108,6 +109,79 @@ TEST_F(FileConfig, KeepsModeOwnerAndLinks) {
    EXPECT_EQ(Files(), (std::set<std::string>{"app.xml", "real.xml"}));
 }
 
+// Beside a list the mode's bits for the group are not the group's.
+TEST_F(FileConfig, KeepsAccessLists) {
+   constexpr char kList[] = "system.posix_acl_access";
+   struct Entry {
+      uint16_t tag, permissions;
+      uint32_t id;
+   };
+   const struct {
+      uint32_t version = 2;
+      Entry entries[5] = {
+            {0x1, 6, ~0u}, {0x2, 4, 1234}, {0x4, 0, ~0u}, {0x10, 4, ~0u}, {0x20, 0, ~0u}};
+   } list;
+   const Ref<Config> config = Make();
+   Set(config, "1");
+   config->Flush();
+   if (setxattr(_path.c_str(), kList, &list, sizeof list, 0) != 0) {
+      GTEST_SKIP() << "This file system has no access lists";
+   }
+   const auto read = [&] {
+      std::string text(256, '\0');
+      const ssize_t length = getxattr(_path.c_str(), kList, text.data(), text.size());
+      return text.substr(0, length < 0 ? 0 : length);
+   };
+   config->Flush();
+   EXPECT_EQ(read(), std::string(reinterpret_cast<const char*>(&list), sizeof list));
+
+   ASSERT_EQ(removexattr(_path.c_str(), kList), 0);
+   ASSERT_EQ(chmod(_path.c_str(), 0640), 0);
+   ASSERT_EQ(setxattr(_folder.c_str(), "system.posix_acl_default", &list, sizeof list, 0), 0);
+   config->Flush();
+   EXPECT_EQ(read(), "");
+   EXPECT_EQ(std::filesystem::status(_path).permissions(), std::filesystem::perms(0640));
+}
+
+// Root's tool and a service of two processes, say, all save without a pause.
+TEST_F(FileConfig, SaversOfTwoUsersLoseNothing) {
+   const bool isRoot = geteuid() == 0;
+   const Ref<Config> config = Make();
+   Set(config, "0");
+   config->Flush();
+   ASSERT_EQ(chmod(_path.c_str(), 0664), 0);
+   ASSERT_EQ(chmod(_folder.c_str(), 0777), 0);
+   pid_t children[4];
+   for (int i = 0; i < 4; ++i) {
+      children[i] = fork();
+      if (children[i] == 0) {
+         const bool isReady = !isRoot || i % 2 == 0 || setresuid(1234, 1234, 1234) == 0;
+         const Platform::Deadline end(std::chrono::milliseconds(500));
+         try {
+            while (isReady && !end.IsOver()) {
+               Set(config, std::string(100'000, static_cast<char>('a' + i)));
+               config->Flush();
+               config->Load();
+            }
+            _exit(!isReady);
+         } catch (const std::exception& error) {
+            fprintf(stderr, "%s\n", error.what());
+            _exit(1);
+         }
+      }
+   }
+   for (const pid_t child : children) {
+      int status = -1;
+      waitpid(child, &status, 0);
+      EXPECT_EQ(status, 0);
+   }
+   config->Load();
+   const std::string value = Get(config);
+   EXPECT_EQ(value, std::string(100'000, value[0]));
+   EXPECT_EQ(std::filesystem::status(_path).permissions(), std::filesystem::perms(0664));
+   EXPECT_EQ(Files(), std::set<std::string>{"app.xml"});
+}
+
 TEST_F(FileConfig, NeverReplacesWhatIsNoFile) {
    ASSERT_EQ(mkfifo(_path.c_str(), 0600), 0);
    const Ref<Config> config = Make();
@@ -117,26 +191,27 @@ TEST_F(FileConfig, NeverReplacesWhatIsNoFile) {
 }
 
 TEST_F(FileConfig, AFileThatIsBeingSavedIsNotSavedTwice) {
+   const Platform::Deadline now(std::chrono::seconds(0));
    WriteText(_path, "old");
    Ref<FileConfigBackend> first = new FileConfigBackend(_path, -1, 0);
    Ref<FileConfigBackend> second = new FileConfigBackend(_path, -1, 0);
    Ref<Writer> writer, refused;
-   first->Open(writer);
+   first->Open(writer, now);
    writer->Write("new", 3);
-   EXPECT_THROW(first->Open(refused), InProgressException);
-   EXPECT_THROW(second->Open(refused), SystemException);
+   EXPECT_THROW(first->Open(refused, now), InProgressException);
+   EXPECT_THROW(second->Open(refused, now), SystemException);
    second->Close();
    EXPECT_EQ(ReadText(_path), "old");
    first->Commit();
    first->Close();
    EXPECT_EQ(ReadText(_path), "new");
    // What was not committed has no effect, and the next writer starts anew.
-   second->Open(writer);
+   second->Open(writer, now);
    writer->Write(std::string(100'000, 'x').data(), 100'000);
    second->Close();
    EXPECT_EQ(ReadText(_path), "new");
-   EXPECT_EQ(ReadText(_path + ".tmp"), "") << "it would keep a full disk full";
-   second->Open(writer);
+   EXPECT_EQ(Files(), std::set<std::string>{"app.xml"}) << "it would keep a full disk full";
+   second->Open(writer, now);
    writer->Write("newer", 5);
    second->Commit();
    EXPECT_EQ(ReadText(_path), "newer");
@@ -170,7 +245,12 @@ TEST_F(FileConfig, CompressesTheFile) {
 
 TEST_F(FileConfig, ReportsADamagedCompressedFile) {
    const std::string path = _path + ".gz";
-   Ref<Writer> writer = new GzippedFileWriter(path);
+   const auto write = [](const std::string& name) {
+      return Ref<Writer>(new GzippedFileWriter(
+            Platform::OpenFile(name, Platform::kOpenWrite, Platform::OpenAction::kOpenOrCreate),
+            name));
+   };
+   Ref<Writer> writer = write(path);
    for (int i = 0; i < 1000; ++i) {
       const std::string line = "a" + std::to_string(i * 7919) + " = \"1\"\n";
       writer->Write(line.data(), static_cast<int32_t>(line.size()));
@@ -196,7 +276,7 @@ TEST_F(FileConfig, ReportsADamagedCompressedFile) {
          EXPECT_EQ(exception.GetReason(), "Failed to read file " + path + " Zlib error " + message);
       }
    }
-   Ref<Writer> full = new GzippedFileWriter("/dev/full");
+   Ref<Writer> full = write("/dev/full");
    EXPECT_THROW(
          {
             full->Write(whole.data(), static_cast<int32_t>(whole.size()));
@@ -218,11 +298,7 @@ TEST_F(FileConfig, AKilledProcessLeavesAWholeFile) {
             if (children[i] == 0) {
                Set(config, std::string(200'000, static_cast<char>('a' + i)));
                while (true) {
-                  try {
-                     config->Flush();
-                  } catch (const SystemException&) {
-                     // The other one is saving.
-                  }
+                  config->Flush();
                }
             }
          }

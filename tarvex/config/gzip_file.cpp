@@ -52,9 +52,8 @@ bool IsInterrupted(int code) {
    return code == Z_ERRNO && (errno == EINTR || errno == EAGAIN);
 }
 
-gzFile OpenGzip(const std::string& path, const char* mode, uint32_t flags,
-                Platform::OpenAction action, const char* failure) {
-   Platform::FileDescriptor file = Platform::OpenFile(path, flags, action);
+gzFile OpenGzip(Platform::FileDescriptor file, const std::string& path, const char* mode,
+                const char* failure) {
    if (!file) {
       throw SystemException(Platform::GetLastError(), StringUtil::StrCat(failure, " ", path));
    }
@@ -70,8 +69,8 @@ gzFile OpenGzip(const std::string& path, const char* mode, uint32_t flags,
 
 GzippedFileReader::GzippedFileReader(const std::string& path)
       : _path(path),
-        _file(OpenGzip(path, "rb", Platform::kOpenRead, Platform::OpenAction::kOpen,
-                       "Failed to open read file")) {}
+        _file(OpenGzip(Platform::OpenFile(path, Platform::kOpenRead, Platform::OpenAction::kOpen),
+                       path, "rb", "Failed to open read file")) {}
 
 int32_t GzippedFileReader::Read(char* buffer, int32_t length) {
    const int count = gzread(_file, buffer, std::max(length, 0));
@@ -95,10 +94,8 @@ void GzippedFileReader::Close() {
    }
 }
 
-GzippedFileWriter::GzippedFileWriter(const std::string& path)
-      : _path(path),
-        _file(OpenGzip(path, "wb1", Platform::kOpenWrite, Platform::OpenAction::kCreateOrTruncate,
-                       "Failed to open write file")) {}
+GzippedFileWriter::GzippedFileWriter(Platform::FileDescriptor file, const std::string& path)
+      : _path(path), _file(OpenGzip(std::move(file), path, "wb1", "Failed to open write file")) {}
 
 GzippedFileWriter::~GzippedFileWriter() {
    if (_file) {

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "tarvex/core/reader_writer.h"
+#include "tarvex/platform/file.h"
 
 namespace Tarvex::Service {
 
@@ -24,10 +25,11 @@ private:
    gzFile _file;
 };
 
-// Writes a gzip file anew. Close completes it; one that is only destroyed may lack its end.
+// Writes an empty file, of which errors tell the name. Close completes it; one that is only
+// destroyed may lack its end.
 class GzippedFileWriter : public ObjectImpl, public virtual Writer {
 public:
-   explicit GzippedFileWriter(const std::string& path);
+   GzippedFileWriter(Platform::FileDescriptor file, const std::string& path);
 
    void Write(const char* data, int32_t length) override;
    void Close() override;

@@ -5,6 +5,7 @@
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/functor.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/platform/error.h"
 
 namespace Tarvex::Service {
@@ -30,6 +31,7 @@ bool HasValuesOf(const ConfigNode& tree, const ConfigNode& other) {
 }  // namespace
 
 void StoredConfig::Load() {
+   const WaitScope wait;  // for whoever saves
    const Platform::MutexLock lock(_storing);
    Node tree;
    _isUnread = true;
@@ -52,6 +54,9 @@ void StoredConfig::Load() {
 }
 
 bool StoredConfig::Flush() {
+   // The time begins before the lock: whoever waits for others, waits for their time as well.
+   const WaitScope wait;
+   const Platform::Deadline deadline(Platform::ReplacementFile::kPatience);
    const Platform::MutexLock lock(_storing);
    if (_isUnread) {
       throw InvalidStateException("The stored configuration could not be read and is not replaced");
@@ -64,7 +69,7 @@ bool StoredConfig::Flush() {
    CheckReadsBack(tree);
    ScopeGuard close([this] { _backend->Close(); });
    Ref<Writer> writer;
-   _backend->Open(writer);
+   _backend->Open(writer, deadline);
    WriteTree(writer.Get(), tree);
    _backend->Commit();
    return true;

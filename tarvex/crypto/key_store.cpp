@@ -8,6 +8,7 @@
 #include "tarvex/crypto/named_file.h"
 #include "tarvex/lib/file/secret_file.h"
 #include "tarvex/lib/report/panic.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/replacement_file.h"
@@ -16,32 +17,19 @@ namespace Tarvex::Crypto {
 
 namespace {
 
+[[noreturn]] void ThrowLastError(const std::string& path) {
+   if (Platform::GetLastError() == Platform::kErrorFileNotFound) {
+      throw FileIONotFoundException(path);
+   }
+   throw SystemException();
+}
+
 SecretBytes ReadKeyStore(const std::string& path) {
    SecretBytes bytes;
    if (!File_ReadSecret(path, bytes)) {
-      if (Platform::GetLastError() == Platform::kErrorFileNotFound) {
-         throw FileIONotFoundException(path);
-      }
-      throw SystemException();
+      ThrowLastError(path);
    }
    return bytes;
-}
-
-// Puts the bytes in place of the file, with its permissions; after any crash one of the two is
-// there, whole.
-void ReplaceKeyStore(const std::string& path, const SecretBytes& bytes) {
-   std::string target;  // a link stays, and what it names is replaced
-   Platform::FileStatus status;
-   if (!Platform::ResolveFile(path, target) || !Platform::GetFileStatus(target, status)) {
-      throw SystemException();
-   }
-   Platform::ReplacementFile file;
-   size_t done = 0;
-   if (!file.Open(target, 0600, true) ||
-       !Platform::WriteFile(file.Get(), bytes.data(), bytes.size(), done) ||
-       !Platform::CopyPermissions(status, file.Get()) || !file.Commit()) {
-      throw SystemException();
-   }
 }
 
 class KeyStoreImpl : public ObjectImpl, public virtual KeyStore {
@@ -66,7 +54,18 @@ private:
 void KeyStoreImpl::Save(const std::string& path, KeystoreFormat format) const {
    VERIFY(format == KeystoreFormat::Native);
    const NamedFile named(path);
-   const SecretBytes old = ReadKeyStore(path);
+   std::string target;  // a link stays, and what it names is replaced
+   Platform::FileStatus status;
+   if (!Platform::ResolveFile(path, target) || !Platform::GetFileStatus(target, status)) {
+      ThrowLastError(path);
+   }
+   // Others who save there take their turn before the old records are read: so none gets lost.
+   const WaitScope wait;
+   Platform::ReplacementFile replacement;
+   if (!replacement.Open(target, 0600, Platform::Deadline(Platform::ReplacementFile::kPatience))) {
+      throw SystemException();
+   }
+   const SecretBytes old = ReadKeyStore(target);
    SecretBytes file;
    for (const KeyStoreRecord& record : SplitKeyStore(old)) {
       const bool replaced = record.tag == kTrustedTag || (_key && record.tag == kPrivateKeyTag) ||
@@ -90,7 +89,11 @@ void KeyStoreImpl::Save(const std::string& path, KeystoreFormat format) const {
       AppendChain(payload, chain.Get());
    }
    AppendRecord(file, kTrustedTag, payload);
-   ReplaceKeyStore(path, file);
+   size_t done = 0;
+   if (!Platform::WriteFile(replacement.Get(), file.data(), file.size(), done) ||
+       !Platform::CopyPermissions(target, replacement.Get()) || !replacement.Commit()) {
+      throw SystemException();
+   }
 }
 
 }  // namespace

@@ -129,18 +129,16 @@ std::string GzipProcessFile(const std::string& source, const std::string& destin
    if (result != FILEIO_SUCCESS) {
       return ASPrint(kCannotOpen, "source", source, operation, static_cast<int>(result));
    }
-   // Whoever may not read the one may not read the other.
-   Platform::FileStatus status;
-   const uint32_t mode = Platform::GetFileStatus(source, status) ? status.mode : 0600;
+   constexpr uint32_t kMode = 0600;  // until it is complete
    // Half a file would stand beside the whole one if the process ended now.
    Platform::FileDescriptor unnamed =
-         Platform::CreateUnnamedFile(std::string(Platform::ParentPath(destination)), mode);
+         Platform::CreateUnnamedFile(std::string(Platform::ParentPath(destination)), kMode);
    const bool isUnnamed = static_cast<bool>(unnamed);
    if (isUnnamed) {
       output.handle = unnamed.Release();
    } else {
       result = FileIOCreateRetry(&output, destination.c_str(), FILEIO_FLAG_WRITE,
-                                 FILEIO_ACTION_CREATE_OR_TRUNCATE, mode, 0);
+                                 FILEIO_ACTION_CREATE_OR_TRUNCATE, kMode, 0);
    }
    if (result != FILEIO_SUCCESS) {
       FileIO_Close(&input);
@@ -148,6 +146,8 @@ std::string GzipProcessFile(const std::string& source, const std::string& destin
    }
    std::string text = body(&input, &output);
    FileIO_Close(&input);
+   // Whoever may not read the one may not read the other. Some file systems have no permissions.
+   Platform::CopyPermissions(source, output.handle);
    // On the disk before the source goes, so that a power cut does not take both.
    const bool synced =
          !text.empty() || (FileIO_Sync(&output) == FILEIO_SUCCESS &&

@@ -43,7 +43,7 @@ void RequirePlainText(const std::string& text) {
 // has it, or had it and has removed the file.
 bool TryLock(int descriptor) {
    Platform::FileStatus status;
-   return (Platform::LockOpenFile(descriptor, true, false) ||
+   return (Platform::LockOpenFile(descriptor, true) ||
            Platform::GetLastError() != Platform::kErrorLockViolation) &&  // there may be no locks
           Platform::GetFileStatus(descriptor, status) &&
           status.links > 0;

@@ -24,7 +24,7 @@ bool CreateDirectory(const std::string& path, uint32_t mode) {
    return errno == EEXIST ? Fail(kErrorAlreadyExists) : FailForPath(native);
 }
 
-bool CreateSharedDirectory(const std::string& path, const FileStatus& folder) {
+bool CreateSharedDirectory(const std::string& path) {
    std::string native;
    if (!CreateDirectory(path) || !ToNativePath(path, native)) {
       return false;
@@ -32,7 +32,7 @@ bool CreateSharedDirectory(const std::string& path, const FileStatus& folder) {
    constexpr int kFlags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
    const FileDescriptor made(open(native.c_str(), kFlags));
    if (made) {
-      CopyPermissions(folder, made.Get());  // some file systems have none
+      CopyPermissions(std::string(ParentPath(path)), made.Get());  // some file systems have none
    }
    return true;
 }

@@ -176,10 +176,18 @@ bool TruncateFile(int descriptor, int64_t length) {
    return Uninterrupted([&] { return ftruncate(descriptor, length); }) == 0 || FailFromErrno();
 }
 
+FileDescriptor DuplicateFile(int descriptor) {
+   FileDescriptor copy(fcntl(descriptor, F_DUPFD_CLOEXEC, 0));
+   if (!copy) {
+      FailFromErrno();
+   }
+   return copy;
+}
+
 bool FlushFile(int descriptor) {
    // Closing any descriptor of an open file flushes it and reports what went wrong.
-   FileDescriptor copy(fcntl(descriptor, F_DUPFD_CLOEXEC, 0));
-   return copy ? copy.Close() : FailFromErrno();
+   FileDescriptor copy = DuplicateFile(descriptor);
+   return copy && copy.Close();
 }
 
 bool SyncFile(int descriptor) {
@@ -196,8 +204,8 @@ bool SyncDirectory(const std::string& path) {
           SyncNativePath(native, O_RDONLY | O_DIRECTORY);
 }
 
-bool LockOpenFile(int descriptor, bool exclusive, bool wait) {
-   int operation = (exclusive ? LOCK_EX : LOCK_SH) | (wait ? 0 : LOCK_NB);
+bool LockOpenFile(int descriptor, bool exclusive) {
+   const int operation = (exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB;
    if (Uninterrupted([&] { return flock(descriptor, operation); }) == 0) {
       return true;
    }
@@ -225,20 +233,6 @@ bool GetFileStatus(int descriptor, FileStatus& status) {
    }
    FillStatus(result, status);
    return true;
-}
-
-bool CopyPermissions(const FileStatus& from, int descriptor) {
-   // Never lend an identity to new contents. In a directory these bits say who may remove what.
-   uint32_t mode = from.mode & (from.type == FileType::kDirectory ? 03777 : 0777);
-   struct stat now;  // what is right already need not be written to the disk
-   const bool isKnown = fstat(descriptor, &now) == 0;
-   if (!(isKnown && now.st_uid == from.owner && now.st_gid == from.group) &&
-       fchown(descriptor, from.owner, from.group) != 0 &&
-       fchown(descriptor, static_cast<uid_t>(-1), from.group) != 0) {
-      mode &= ~070u | (mode << 3);
-   }
-   return (isKnown && (now.st_mode & 07777) == mode) || fchmod(descriptor, mode) == 0 ||
-          FailFromErrno();
 }
 
 bool CheckAccess(const std::string& path, int mode) {

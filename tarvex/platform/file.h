@@ -80,6 +80,9 @@ bool WriteFile(int descriptor, const void* buffer, size_t length, size_t& done);
 int64_t SeekFile(int descriptor, int64_t distance, int origin);
 bool TruncateFile(int descriptor, int64_t length);
 
+// Another descriptor of the same open file: they share position and locks, which end with the last.
+FileDescriptor DuplicateFile(int descriptor);
+
 // Fails with what closing the file would report: on some file systems a full disk shows only then.
 bool FlushFile(int descriptor);
 // Returns when data and metadata have reached the disk.
@@ -89,9 +92,9 @@ bool SyncFileData(int descriptor);
 // The same for the names in a directory: a new or renamed file may otherwise vanish in a power cut.
 bool SyncDirectory(const std::string& path);
 
-// A whole-file advisory lock that belongs to the open file and ends with it. Without `wait`, a lock
-// held by another opening is error 33. Independent of kOpenDenyRead and kOpenDenyWrite.
-bool LockOpenFile(int descriptor, bool exclusive, bool wait);
+// A whole-file advisory lock that belongs to the open file and ends with it. A lock that another
+// opening holds is error 33, at once. Independent of kOpenDenyRead and kOpenDenyWrite.
+bool LockOpenFile(int descriptor, bool exclusive);
 
 // Files by their names, and what is known of them.
 
@@ -116,9 +119,22 @@ struct FileStatus {
 bool GetFileStatus(const std::string& path, FileStatus& status, bool followLink = true);
 bool GetFileStatus(int descriptor, FileStatus& status);
 
-// Gives an open file the permissions of another and, as far as the caller may, its owner and group.
-// A group that could not follow gets no right that others lack.
-bool CopyPermissions(const FileStatus& from, int descriptor);
+// Permissions: permissions.cpp.
+
+struct Permissions {
+   uint32_t owner;
+   uint32_t group;
+   uint32_t mode;
+   std::string accessList;  // as the system keeps it; empty for a file without one
+};
+
+bool GetPermissions(const std::string& path, Permissions& permissions);
+// Gives them to an open file; owner and group as far as the caller may. What cannot follow opens
+// the file to nobody: a group gets no right that others lack then, and in place of an access list
+// only the owner's rights stay. No moment is more open than the end.
+bool SetPermissions(int descriptor, const Permissions& permissions);
+// Those of the file with this name.
+bool CopyPermissions(const std::string& from, int descriptor);
 
 enum AccessMode : int { kAccessExists = 0, kAccessExecute = 1, kAccessWrite = 2, kAccessRead = 4 };
 
@@ -141,7 +157,7 @@ bool ReplaceFile(const std::string& oldFile, const std::string& newFile);
 // An existing path is error 183.
 bool CreateDirectory(const std::string& path, uint32_t mode = 0777);
 // For all who may write to the folder that is to hold it, whatever the umask says.
-bool CreateSharedDirectory(const std::string& path, const FileStatus& folder);
+bool CreateSharedDirectory(const std::string& path);
 // The same with its parents. True when the directory is there afterwards, whoever made it.
 bool CreateDirectories(const std::string& path, uint32_t mode = 0777);
 bool RemoveDirectory(const std::string& path);

@@ -81,7 +81,7 @@ std::string GetPath(const std::string& folder, std::string_view name) {
 FileDescriptor LockFolder(const std::string& path) {
    constexpr int kAttempts = 200;
    FileDescriptor folder(open(std::string(ParentPath(path)).c_str(), O_RDONLY | O_CLOEXEC));
-   for (int i = 0; folder && i < kAttempts && !LockOpenFile(folder.Get(), true, false); ++i) {
+   for (int i = 0; folder && i < kAttempts && !LockOpenFile(folder.Get(), true); ++i) {
       Sleep(std::chrono::milliseconds(5));
    }
    return folder;

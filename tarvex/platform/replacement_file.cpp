@@ -1,67 +1,102 @@
 #include "tarvex/platform/replacement_file.h"
 
+#include <unistd.h>
+
 #include "tarvex/platform/error.h"
+#include "tarvex/platform/path.h"
+#include "tarvex/platform/thread.h"
 
 namespace Tarvex::Platform {
 
-bool ReplacementFile::HasName() const {
+namespace {
+
+bool HasName(const FileDescriptor& file, const std::string& path) {
    FileStatus opened, named;
-   return GetFileStatus(Get(), opened) && GetFileStatus(_path, named, false) &&
+   return GetFileStatus(file.Get(), opened) && GetFileStatus(path, named, false) &&
           named.inode == opened.inode && named.device == opened.device;
 }
 
-bool ReplacementFile::Open(const std::string& target, uint32_t mode, bool wait) {
+// Some file systems have no locks.
+bool Lock(const FileDescriptor& file) {
+   return LockOpenFile(file.Get(), true) || GetLastError() != kErrorLockViolation;
+}
+
+bool Remove(const std::string& path, FileType type) {
+   return (type == FileType::kDirectory ? RemoveDirectory(path) : RemoveFile(path)) ||
+          GetLastError() == kErrorFileNotFound;
+}
+
+}  // namespace
+
+bool ReplacementFile::Open(const std::string& target, uint32_t mode, const Deadline& deadline) {
    Abandon();
    _target = target;
-   _path = target + ".tmp";
+   _path = target + '.' + std::to_string(geteuid()) + ".tmp";
    for (;;) {
-      _file = OpenFile(_path, kOpenWrite, OpenAction::kCreateNew, mode);
-      const bool isNew = static_cast<bool>(_file);
-      if (!isNew && GetLastError() != kErrorFileExists) {
-         return false;
-      }
-      if (!isNew) {
-         _file = OpenFile(_path, kOpenWrite | kOpenRegular, OpenAction::kOpen);
-      }
-      if (!_file) {
-         const int32_t error = GetLastError();
-         // What another user's process has left is removed unseen, and so is a link.
-         FileStatus status;
-         const bool isRemnant =
-               error == kErrorAccessDenied ||
-               (GetFileStatus(_path, status, false) && status.type == FileType::kLink);
-         if (error != kErrorFileNotFound && !(isRemnant && RemoveFile(_path))) {
-            return Fail(error);
-         }
-         continue;
-      }
-      // Some file systems have no locks.
-      if (!LockOpenFile(Get(), true, wait) && GetLastError() == kErrorLockViolation) {
-         _file.Close();
-         return false;
-      }
-      // Whoever held the lock until now may have put this very file in place.
-      if (!HasName()) {
-         continue;
-      }
-      if (isNew) {
+      const bool isLast = deadline.IsOver();
+      if (Create(mode) || (GetLastError() == kErrorFileExists && ClearName() && Create(mode))) {
          return true;
       }
-      // A remnant is not written to: whoever made it may still read it.
-      if (!RemoveFile(_path) && GetLastError() != kErrorFileNotFound) {
-         _file.Close();
-         return false;
+      const bool isTaken =
+            GetLastError() == kErrorLockViolation || GetLastError() == kErrorFileExists;
+      if (!isTaken || isLast) {
+         return isTaken && Fail(kErrorLockViolation);
       }
+      Sleep(kRetryPause);
    }
 }
 
-bool ReplacementFile::Commit() {
-   if (!HasName()) {
-      return Fail(kErrorSharingViolation);  // another user took it for a remnant
-   }
-   if (!FlushFile(Get()) || !ReplaceFile(_target, _path)) {
+bool ReplacementFile::Create(uint32_t mode) {
+   _file = OpenFile(_path, kOpenWrite, OpenAction::kCreateNew, mode);
+   if (!_file) {
       return false;
    }
+   // Another saver may have come before the lock, and have taken it for a remnant.
+   if (Lock(_file) && HasName(_file, _path)) {
+      return true;
+   }
+   _file.Close();
+   return Fail(kErrorLockViolation);
+}
+
+// Removes what an ended process, or another user, has left under the name. It is not written to:
+// whoever made it may still read it.
+bool ReplacementFile::ClearName() const {
+   FileDescriptor file = OpenFile(_path, kOpenWrite | kOpenRegular, OpenAction::kOpen);
+   if (!file && GetLastError() == kErrorAccessDenied) {
+      // The new contents of a file that nobody may write to.
+      file = OpenFile(_path, kOpenRead | kOpenRegular, OpenAction::kOpen);
+   }
+   if (file) {
+      // Whoever held the lock until now may have put this very file in place.
+      return Lock(file) && (!HasName(file, _path) || Remove(_path, FileType::kRegular));
+   }
+   const int32_t error = GetLastError();
+   FileStatus status;
+   if (error == kErrorFileNotFound) {
+      return true;
+   }
+   const bool isStrange = GetFileStatus(_path, status, false) &&
+                          (status.type != FileType::kRegular ||
+                           (error == kErrorAccessDenied && status.owner != geteuid()));
+   return isStrange ? Remove(_path, status.type) : Fail(error);
+}
+
+bool ReplacementFile::Commit() {
+   // The names come last: whoever was stopped for long must not move what is another's by now.
+   if (!FlushFile(Get()) || !SyncFile(Get())) {
+      return false;
+   }
+   if (!HasName(_file, _path)) {
+      return Fail(kErrorSharingViolation);  // another user has removed it
+   }
+   if (!RenameFile(_path, _target, true)) {
+      return false;
+   }
+   // Some file systems cannot sync a directory; that is no failure.
+   const int32_t error = GetLastError();
+   SyncDirectory(std::string(ParentPath(_target)));
+   SetLastError(error);
    _file.Close();
    return true;
 }
@@ -69,7 +104,7 @@ bool ReplacementFile::Commit() {
 void ReplacementFile::Abandon() {
    if (_file) {
       const int32_t error = GetLastError();
-      if (HasName()) {
+      if (HasName(_file, _path)) {
          RemoveFile(_path);
       }
       _file.Close();

@@ -12,6 +12,7 @@
 #include "tarvex/platform/mutex.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/platform/replacement_file.h"
+#include "tarvex/platform/thread.h"
 
 namespace Tarvex::Platform {
 
@@ -87,6 +88,22 @@ bool FailAsMissing() {
    return Fail(GetLastError() == kErrorPathNotFound ? kErrorFileNotFound : GetLastError());
 }
 
+bool Write(const std::string& key, const std::string& name, const std::string& value, bool secret,
+           const Deadline& deadline) {
+   if (value.size() > kLargestValue) {
+      return Fail(kErrorFileTooLarge);  // nobody could read it
+   }
+   std::vector<std::string> stores;
+   if (!GetStores(stores) || !MakeKey(stores[0], key)) {
+      return false;
+   }
+   ReplacementFile file;
+   size_t done = 0;
+   return file.Open(ValuePath(stores[0], key, name), 0600, deadline) &&
+          WriteFile(file.Get(), value.data(), value.size(), done) &&
+          (fchmod(file.Get(), secret ? 0600 : 0644) == 0 || FailFromErrno()) && file.Commit();
+}
+
 }  // namespace
 
 bool ReadSetting(const std::string& key, const std::string& name, std::string& value) {
@@ -123,36 +140,35 @@ bool ReadSetting(const std::string& key, const std::string& name, std::string& v
 
 bool WriteSetting(const std::string& key, const std::string& name, const std::string& value,
                   bool secret) {
-   if (value.size() > kLargestValue) {
-      return Fail(kErrorFileTooLarge);  // nobody could read it
-   }
-   std::vector<std::string> stores;
-   if (!GetStores(stores) || !MakeKey(stores[0], key)) {
-      return false;
-   }
-   ReplacementFile file;
-   size_t done = 0;
-   return file.Open(ValuePath(stores[0], key, name), 0600, true) &&
-          WriteFile(file.Get(), value.data(), value.size(), done) &&
-          (fchmod(file.Get(), secret ? 0600 : 0644) == 0 || FailFromErrno()) && file.Commit();
+   return Write(key, name, value, secret, Deadline(ReplacementFile::kPatience));
 }
 
 bool WriteSettingOnce(const std::string& key, const std::string& name, std::string& value,
                       bool secret) {
+   if (ReadSetting(key, name, value)) {
+      return true;
+   }
    std::vector<std::string> stores;
-   if (!GetStores(stores) || !MakeKey(stores[0], key)) {
+   if (GetLastError() != kErrorFileNotFound || !GetStores(stores) || !MakeKey(stores[0], key)) {
       return false;
    }
+   const Deadline deadline(ReplacementFile::kPatience);
    // The lock keeps two first writers apart; it ends with the descriptor.
    FileDescriptor guard = OpenFile(ValuePath(stores[0], key, name) + "lock", kOpenRead | kOpenWrite,
                                    OpenAction::kOpenOrCreate, 0600);
-   if (!guard || !LockOpenFile(guard.Get(), true, true)) {
+   if (!guard) {
       return false;
+   }
+   while (!LockOpenFile(guard.Get(), true)) {
+      if (GetLastError() != kErrorLockViolation || deadline.IsOver()) {
+         return false;
+      }
+      Sleep(ReplacementFile::kRetryPause);
    }
    if (ReadSetting(key, name, value)) {
       return true;
    }
-   return GetLastError() == kErrorFileNotFound && WriteSetting(key, name, value, secret);
+   return GetLastError() == kErrorFileNotFound && Write(key, name, value, secret, deadline);
 }
 
 bool DeleteSetting(const std::string& key, const std::string& name) {

@@ -6,7 +6,7 @@
 // tree of files. Root's store is for the whole machine; every other user has one of their own and
 // reads the machine's where theirs has no value. Names and keys are UTF-8 and may hold any
 // character. A missing key or value is error 2. Any thread and process may call: values change in
-// one step.
+// one step. Writers wait for each other, 10 s at most, and fail with 33 then.
 namespace Tarvex::Platform {
 
 bool ReadSetting(const std::string& key, const std::string& name, std::string& value);

@@ -155,7 +155,7 @@ void Withdraw(Request& request) {
 
 int EnsureLockDirectory(const Request& request) {
    const std::string& directory = request.directory;
-   if (CreateForOwner(request, [&] { return CreateSharedDirectory(directory, request.folder); })) {
+   if (CreateForOwner(request, [&] { return CreateSharedDirectory(directory); })) {
       return kFileErrnoNone;
    }
    if (GetLastError() != kErrorAlreadyExists) {
@@ -211,13 +211,11 @@ bool WriteMember(Request& request, const std::string& path) {
    });
    const int file = request.alive.Get();
    // Whoever wants the lock must be able to read it, whatever the umask says.
-   FileStatus readable = request.folder;
-   readable.type = FileType::kRegular;
-   readable.mode = 0644;
+   const Permissions readable{request.folder.owner, request.folder.group, 0644, ""};
    size_t written = 0;
-   return created && (CopyPermissions(readable, file), true) &&
+   return created && (SetPermissions(file, readable), true) &&
           WriteFile(file, text.data(), text.size(), written) && FlushFile(file) &&
-          (LockOpenFile(file, false, false) || GetLastError() == kErrorNotSupported);
+          (LockOpenFile(file, false) || GetLastError() == kErrorNotSupported);
 }
 
 int FileLockCreateMemberFile(Request& request) {
@@ -480,7 +478,7 @@ bool TakeFreeLock(Request& request) {
    FileStatus status;
    const std::string prepared = request.Prepared();
    if (GetFileStatus(request.directory, status, false) ||
-       !CreateForOwner(request, [&] { return CreateSharedDirectory(prepared, request.folder); })) {
+       !CreateForOwner(request, [&] { return CreateSharedDirectory(prepared); })) {
       return false;
    }
    request.DrawDigits();

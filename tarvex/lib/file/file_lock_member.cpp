@@ -64,7 +64,7 @@ std::optional<bool> IsMemberFileLocked(const std::string& path) {
    if (!member) {
       member = OpenFile(path, kFlags, OpenAction::kOpen);
    }
-   if (member && LockOpenFile(member.Get(), true, false)) {
+   if (member && LockOpenFile(member.Get(), true)) {
       return false;
    }
    return member && GetLastError() == kErrorLockViolation ? std::optional(true) : std::nullopt;
