@@ -5,37 +5,6 @@ namespace Tarvex::Authorize {
 using Service::Logger;
 using Service::LogTo;
 
-GroupInfoCache::Group GroupInfoCache::Find(const std::string& name) const {
-   try {
-      Group group{Match::kYes};
-      _directory.GetUserInfo(name, true, group.info);
-      return group;
-   } catch (const AuthUserUnresolvedException&) {
-      return {Match::kUnknown};
-   } catch (const AuthUserNotFoundException&) {
-      return {Match::kNo};
-   }
-}
-
-Match GroupInfoCache::IsMember(const std::string& name, const std::string& user,
-                               System::AuthTokenHelper* token) {
-   auto group = _groups.find(name);
-   if (group == _groups.end()) {
-      group = _groups.emplace(name, Find(name)).first;
-   }
-   const auto& [exists, info] = group->second;
-   if (exists != Match::kYes) {
-      return exists;
-   }
-   try {
-      return _directory.IsGroupMember(info.Get(), user, token) ? Match::kYes : Match::kNo;
-   } catch (const AuthUserException& exception) {
-      LogTo(_logger, Logger::kError, "[ACL] Failed to determine group membership for %1",
-            exception.user);
-      return Match::kUnknown;
-   }
-}
-
 Ref<ACE> UserACE::With(Ref<Role> role, bool propagate) const {
    return Ref<ACE>(new UserACE(id, principal, std::move(role), propagate));
 }
@@ -45,13 +14,8 @@ Ref<ACE> GroupACE::With(Ref<Role> role, bool propagate) const {
 }
 
 Match GroupACE::Matches(UserEvaluation& evaluation) const {
-   const auto known = evaluation.memberships.find(principal);
-   if (known != evaluation.memberships.end()) {
-      return known->second;
-   }
-   const Match match = evaluation.groups.IsMember(principal, evaluation.user, evaluation.token);
-   evaluation.memberships.emplace(principal, match);
-   return match;
+   const Match match = evaluation.answers.IsMember(principal, evaluation.user);
+   return match == Match::kNo && evaluation.doubted.contains(principal) ? Match::kUnknown : match;
 }
 
 Ref<ACE> MakeACE(int32_t id, const std::string& principal, bool isGroup, Ref<Role> role,

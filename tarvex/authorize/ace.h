@@ -1,50 +1,23 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string>
-#include <unordered_map>
 #include <unordered_set>
 
+#include "tarvex/authorize/group_answers.h"
 #include "tarvex/authorize/role.h"
 #include "tarvex/authorize/user_directory.h"
 #include "tarvex/core/logger.h"
 
 namespace Tarvex::Authorize {
 
-// Whether a permission applies to a user. Unknown: its group could not be asked.
-enum class Match { kNo, kYes, kUnknown };
-
-// What the directory says of groups during one pass over permissions. Nothing of it is kept for the
-// next one: a group can go, and its number then means another.
-class GroupInfoCache {
-public:
-   GroupInfoCache(UserDirectory& directory, Service::Logger* logger)
-         : _directory(directory), _logger(logger) {}
-
-   // Whether the user is in the group, which is looked up once. The token may be null.
-   Match IsMember(const std::string& group, const std::string& user,
-                  System::AuthTokenHelper* token);
-
-private:
-   struct Group {
-      Match exists;
-      Ref<UserInfo> info{};  // set when it exists
-   };
-   Group Find(const std::string& name) const;
-
-   UserDirectory& _directory;
-   Service::Logger* const _logger;
-   std::unordered_map<std::string, Group> _groups;
-};
-
-// The same pass for one user.
+// A pass over permissions for one user.
 struct UserEvaluation {
    UserDirectory& directory;
-   GroupInfoCache& groups;
-   const std::string& user;
-   System::AuthTokenHelper* token;
-   std::unordered_map<std::string, Match> memberships{};
+   GroupAnswers& answers;
+   GroupAnswers::Member& user;
+   // Groups that could not be asked when the user's token was new: it may lack them.
+   const std::unordered_set<std::string>& doubted;
    std::unordered_set<std::string> matchedGroups{};
 };
 
@@ -72,8 +45,8 @@ public:
 
    bool IsUser() const override { return true; }
    Match Matches(UserEvaluation& evaluation) const override {
-      return evaluation.directory.IsUserEqual(principal, evaluation.user) ? Match::kYes
-                                                                          : Match::kNo;
+      return evaluation.directory.IsUserEqual(principal, evaluation.user.GetUser()) ? Match::kYes
+                                                                                    : Match::kNo;
    }
    Ref<ACE> With(Ref<Role> role, bool propagate) const override;
 };

@@ -65,11 +65,10 @@ AccessControlEntry* ACL::FindEntry(const EntryFilter& filter, UserDirectory& dir
    return found.empty() ? nullptr : found.front().Get();
 }
 
-void ACL::ReplaceACE(int32_t id, Ref<ACE> ace) {
+void ACL::ReplaceACE(const ACE& old, Ref<ACE> ace) {
    for (const Ref<AccessControlEntry>& entry : _entries) {
       for (const bool secondary : {false, true}) {
-         const ACE* const old = entry->GetACE(secondary);
-         if (old && old->id == id) {
+         if (entry->GetACE(secondary) == &old) {
             entry->SetACE(secondary, std::move(ace));
             if (!entry->GetFirst()) {
                RemoveEntry(entry.Get());

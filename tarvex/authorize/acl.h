@@ -83,8 +83,8 @@ public:
    // Names are compared as they are: normalize them first.
    void FindEntries(const EntryFilter& filter, UserDirectory& directory, Entries& found) const;
    AccessControlEntry* FindEntry(const EntryFilter& filter, UserDirectory& directory) const;
-   // Puts another in the place of the permission with this id; null removes it.
-   void ReplaceACE(int32_t id, Ref<ACE> ace);
+   // Puts another in the place of a permission; null removes it.
+   void ReplaceACE(const ACE& old, Ref<ACE> ace);
    void RemoveEntry(const AccessControlEntry* entry);
 
    // What the list gives a user. False when no permission applies to the user, or could.
@@ -102,6 +102,19 @@ public:
       }
    }
 
+   // Calls function(permission) for those of groups, which stand last.
+   template <typename Function>
+   void ForEachGroupACE(Function function) const {
+      for (auto entry = _entries.rbegin(); entry != _entries.rend() && !(*entry)->IsUser();
+           ++entry) {
+         for (const bool secondary : {false, true}) {
+            if (const ACE* const ace = (*entry)->GetACE(secondary)) {
+               function(*ace);
+            }
+         }
+      }
+   }
+
 private:
    Entries::iterator FindPlaceFor(const ACE& ace, bool secondary, UserDirectory& directory);
 
@@ -112,10 +125,14 @@ private:
 
 // Users and groups whose rights may have changed.
 struct Principals {
-   void Add(const ACE& ace) { (ace.IsUser() ? users : groups).insert(ace.principal); }
+   void Add(const ACE& ace) { Add(ace.principal, !ace.IsUser()); }
+   void Add(const std::string& name, bool isGroup) { (isGroup ? groups : users).insert(name); }
+
+   bool IsNobody() const { return !everybody && users.empty() && groups.empty(); }
 
    std::set<std::string> users;
    std::set<std::string> groups;
+   bool everybody = false;
 };
 
 // Makes the storage's record of a permission.

@@ -5,9 +5,12 @@
 #include <cstdint>
 #include <list>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
+#include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -24,16 +27,17 @@ namespace Tarvex::Authorize {
 class ACE;
 class ACL;
 class AccessControlEntry;
-class GroupInfoCache;
+class GroupAnswers;
 class Roles;
 class StorageTransaction;
 class UserCache;
 class UserData;
+struct Concerned;
 struct UserRights;
 struct Principals;
 
-// Take what the manager lists, one call for each item, while it holds its lock: they must not
-// change anything through it.
+// Take what the manager lists, one call for each item. They may wait, and call the manager: it
+// holds no lock then, so what is listed may have changed already.
 class TARVEX_API PrivilegeResult {
 public:
    virtual void AddPrivilege(const std::string& id, bool checkParent, const std::string& group,
@@ -54,7 +58,7 @@ protected:
 
 class TARVEX_API ACEResult {
 public:
-   // The entity is valid during the call.
+   // The entity is valid during the call. The role may be gone.
    virtual void Add(int32_t aceId, AuthEntity* entity, const std::string& principal, bool isGroup,
                     int32_t roleId, bool propagate) = 0;
 
@@ -249,16 +253,20 @@ public:
    // it cannot ask about stays.
    void ValidateACEs(ACEResult& result);
 
+   // Who waits for the lock lets others work: it may be held while the host is asked.
+   void ReadLock() override TARVEX_ACQUIRE_SHARED() TARVEX_UNCHECKED_LOCKS;
+   void WriteLock() override TARVEX_ACQUIRE() TARVEX_UNCHECKED_LOCKS;
+
 protected:
    ~AuthorizeManager() override;
 
 private:
    using ACLMap = std::map<std::string, Ref<ACL>>;
+   using GroupStamps = std::unordered_map<std::string, uint64_t>;
    class ACLChanges;
-   class WriteHolderUnlessHeld;
+   class Change;
+   struct Logon;
    struct Collection;
-   struct Removed;
-   using Verdicts = std::map<std::pair<bool, std::string>, bool>;
 
    AuthorizeManager(Ref<UserDirectory> directory, Ref<StorageProvider> storage,
                     Ref<AppModelProvider> model, Ref<Service::Logger> logger,
@@ -275,6 +283,8 @@ private:
    // Questions.
    bool HasEntityPrivilegeInt(UserData* data, AuthEntity* entity, const std::string& privilegeId,
                               bool skipParentCheck);
+   template <typename AskForPaths, typename Compute>
+   bool ComputeWithPaths(AskForPaths askForPaths, Compute compute) const;
    bool ComputeEntityPrivilege(const UserData& data, const std::string& entityId,
                                const std::string& privilegeId, bool checkParent);
    bool EvaluateEntityAccess(const UserData& data, const std::string& entityId,
@@ -284,6 +294,10 @@ private:
          TARVEX_REQUIRES_SHARED(this);
 
    // Roles.
+   void CheckRemovable(const PrivilegeDef& privilege) const TARVEX_REQUIRES_SHARED(this);
+   // By another role than its own.
+   bool IsNameTaken(const std::string& name, std::optional<int32_t> ownId) const
+         TARVEX_REQUIRES_SHARED(this);
    Ref<Role> FindRoleOrThrow(int32_t roleId) const TARVEX_REQUIRES_SHARED(this);
    Ref<Role> FindChangeableRole(int32_t roleId, bool system) const TARVEX_REQUIRES_SHARED(this);
    // The role that permissions name by this id, also after it was removed: a system role can go,
@@ -291,6 +305,8 @@ private:
    Ref<Role> FindGrantedRole(int32_t roleId) const TARVEX_REQUIRES_SHARED(this);
    void AddRoleInt(StorageTransaction& transaction, const std::string& name,
                    const PrivSet& privileges, int32_t& roleId, bool system) TARVEX_REQUIRES(this);
+   // Those who have the role by a permission.
+   void AddHolders(int32_t roleId, Principals& holders) const TARVEX_REQUIRES_SHARED(this);
    // Gives all permissions of one role another, in the storage as well if there is one.
    void ReassignRole(int32_t fromId, const Ref<Role>& to, StorageProvider* storage,
                      ACLChanges& changes, Principals& affected) TARVEX_REQUIRES_SHARED(this);
@@ -308,17 +324,20 @@ private:
    // Users. Refreshing them is the last step of a change, and does not fail: a user whose rights
    // cannot be found out has none.
    void Apply(ACLChanges& changes) TARVEX_REQUIRES(this);
+   // The connected users whom a change of these principals' permissions concerns, or may concern.
+   Concerned FindConcerned(const Principals& principals) TARVEX_REQUIRES(this);
+   const std::shared_ptr<const GroupStamps>& GetGroups() TARVEX_REQUIRES(this);
+   uint64_t GetLastChange(const std::string& group) const TARVEX_REQUIRES(this);
    void RefreshAffectedUsers(const Principals& principals, bool privilegesChanged)
          TARVEX_REQUIRES(this);
-   void RefreshAllUsers(bool privilegesChanged) TARVEX_REQUIRES(this);
-   void RefreshUsers(const std::set<std::string>& users, bool privilegesChanged,
-                     GroupInfoCache& groups) TARVEX_REQUIRES(this);
-   void Refresh(UserData& data, GroupInfoCache& groups) TARVEX_REQUIRES(this);
+   void RefreshEverybody() TARVEX_REQUIRES(this);
+   void Refresh(UserData& data) TARVEX_REQUIRES(this);
    void ForgetAnswers(const std::vector<std::string>& entityIds) TARVEX_REQUIRES(this);
-   UserRights BuildUserEntries(const UserData& data, GroupInfoCache& groups) TARVEX_REQUIRES(this);
+   UserRights BuildUserEntries(UserData& data) TARVEX_REQUIRES(this);
    void RebuildViewMarks(UserData& data) TARVEX_REQUIRES(this);
-   Ref<UserData> ConnectUser(const std::string& userName, Ref<System::AuthTokenHelper> token)
-         TARVEX_REQUIRES(this);
+   Logon CompareLogon(const std::string& userName, const Ref<System::AuthTokenHelper>& token) const;
+   Ref<UserData> ConnectUser(const std::string& userName, const Ref<System::AuthTokenHelper>& token,
+                             const Logon& logon) TARVEX_REQUIRES(this);
    bool IsKnownDirectoryUser(const std::string& name) const;
 
    // Permissions.
@@ -343,10 +362,11 @@ private:
    // Commits, puts the changed list in place and refreshes those whom the permission concerns.
    void FinishChange(StorageTransaction& transaction, const Ref<ACL>& changed, const ACE& ace)
          TARVEX_REQUIRES(this);
-   void ValidatePrincipals(const Ref<ACL>& list, Verdicts& verdicts, std::list<Removed>& removed)
-         TARVEX_REQUIRES(this);
-   std::optional<bool> IsInvalid(const AccessControlEntry& entry, Verdicts& verdicts) const;
-   void Collect(const ACL& list, const Collection& collection) const;
+   // The permissions whose principals are gone. Asks the directory.
+   std::unordered_set<const ACE*> FindInvalid(const std::vector<Ref<ACL>>& lists) const;
+   void RemoveInvalid(const Ref<ACL>& list, const std::unordered_set<const ACE*>& invalid,
+                      Collection& removed, Principals& affected) TARVEX_REQUIRES(this);
+   void Collect(const ACL& list, Collection& collection) const;
 
    const Ref<UserDirectory> _directory;
    const Ref<StorageProvider> _storage;
@@ -359,6 +379,13 @@ private:
    ACLMap _acls TARVEX_GUARDED_BY(this);
    // Counts changes of what rights follow from. A host that is asked for paths may make one.
    uint64_t _changes TARVEX_GUARDED_BY(this) = 0;
+   // When the permissions of a group have changed.
+   GroupStamps _changedGroups TARVEX_GUARDED_BY(this);
+   // The groups that permissions name, as of one of these changes.
+   std::shared_ptr<const GroupStamps> _groups TARVEX_GUARDED_BY(this);
+   uint64_t _groupsAsOf TARVEX_GUARDED_BY(this) = 0;
+   // What the change that runs has asked the directory.
+   GroupAnswers* _answers TARVEX_GUARDED_BY(this) = nullptr;
    // How often entities have moved. Paths are asked for without a lock, and used only if this is
    // the same before and after.
    std::atomic<uint64_t> _moves{0};

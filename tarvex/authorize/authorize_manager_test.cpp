@@ -363,6 +363,21 @@ TEST_F(AuthorizeManagerTest, KeepsNoAnswerFromAnOldPlace) {
    EXPECT_FALSE(Has(session, "d", "Doc.A"));
 }
 
+TEST_F(AuthorizeManagerTest, AnswersWhileEntitiesMoveWithoutEnd) {
+   Start();
+   Grant("a", "alice", 1);
+   const Ref<Session> session = Connect("alice");
+   model->onPaths = [&] {
+      if (manager->IsUnlocked()) {
+         manager->NotifyEntityMove({"c"});
+      }
+   };
+   EXPECT_TRUE(Has(session, "d", "Doc.A"));
+   std::list<int32_t> roles;
+   manager->GetEntityRoles(session.Get(), model->Get("c").Get(), roles);
+   EXPECT_EQ(roles, std::list<int32_t>{1});
+}
+
 TEST_F(AuthorizeManagerTest, ForgetsAnswersWhenTold) {
    Start();
    Grant("a", "alice", 1);
@@ -743,6 +758,43 @@ TEST_F(AuthorizeManagerTest, ListsThePermissionsThatReachAnEntity) {
    Listed byRole;
    manager->GetACEsByRole(1, byRole);
    EXPECT_EQ(byRole.found, (Texts{"alice@a=1", "staff@b=1"}));
+}
+
+// It may be a client that does not read.
+TEST_F(AuthorizeManagerTest, LetsOthersWorkWhileSomebodyTakesAList) {
+   struct Slow : public ACEResult, public RoleResult, public PrivilegeResult {
+      void Add(int32_t, AuthEntity* entity, const std::string&, bool, int32_t, bool) override {
+         EXPECT_FALSE(entity->GetId().empty());
+         taking();
+      }
+      void AddRole(int32_t, const std::string&, bool, const std::list<std::string>&) override {
+         taking();
+      }
+      void AddPrivilege(const std::string&, bool, const std::string&, const std::string&) override {
+         taking();
+      }
+      std::function<void()> taking;
+   } slow;
+   Start();
+   Grant("a", "bob", 1);
+   directory->users.erase("bob");
+   int taken = 0;
+   slow.taking = [&] {
+      ++taken;
+      std::thread([&] { Connect("alice"); }).join();
+   };
+   const std::function<void()> lists[] = {
+         [&] { manager->GetACEs(slow); },
+         [&] { manager->GetACEsByRole(1, slow); },
+         [&] { manager->GetACEs(model->Get("c").Get(), true, slow); },
+         [&] { manager->GetRoles(slow); },
+         [&] { manager->GetPrivileges(slow); },
+         [&] { manager->ValidateACEs(slow); }};
+   for (const auto& list : lists) {
+      taken = 0;
+      list();
+      EXPECT_GT(taken, 0);
+   }
 }
 
 TEST_F(AuthorizeManagerTest, RemovesPermissionsOfAccountsThatAreGone) {

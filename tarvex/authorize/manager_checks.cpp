@@ -74,7 +74,7 @@ bool AuthorizeManager::HasPrivilege(Session* session, const std::string& privile
    }
    const UserData* const data = access.GetUserData();
    if (!data) {
-      LogTo(_logger.Get(), Logger::kError, "Failed to retrieve user data! User: [%1]",
+      LogTo(_logger.Get(), Logger::kVerbose, "Failed to retrieve user data! User: [%1]",
             access.GetUserName());
       return false;
    }
@@ -147,27 +147,40 @@ bool AuthorizeManager::HasEntityPrivilegeInt(UserData* data, AuthEntity* entity,
    return ComputeEntityPrivilege(*data, entityId, privilegeId, checkParent);
 }
 
+// The host may take its time for paths, so it is asked without the lock first. While entities move
+// time and again, what it has said is outdated each time.
+template <typename AskForPaths, typename Compute>
+bool AuthorizeManager::ComputeWithPaths(AskForPaths askForPaths, Compute compute) const {
+   for (int vainTries = 0; vainTries < 3; ++vainTries) {
+      const uint64_t moves = _moves;
+      askForPaths();
+      const ReadHolder lock(this);
+      if (moves == _moves) {
+         return compute();
+      }
+   }
+   const ReadHolder lock(this);
+   askForPaths();
+   return compute();
+}
+
 bool AuthorizeManager::ComputeEntityPrivilege(const UserData& data, const std::string& entityId,
                                               const std::string& privilegeId, bool checkParent) {
-   for (;;) {
-      const uint64_t moves = _moves;
-      const EntityPath path = GetEntityPath(entityId);
-      std::vector<EntityPath> parents;
-      if (checkParent) {
-         if (path.primaryPath.empty()) {
-            return false;
-         }
-         parents.push_back({path.primaryPath.front(), {}, {}});
-         if (!path.secondaryPath.empty() && path.secondaryPath.front() != parents[0].entityId) {
-            parents.push_back({path.secondaryPath.front(), {}, {}});
-         }
-         _model->GetEntityPaths(true, parents);
+   EntityPath path;
+   std::vector<EntityPath> parents;
+   const auto askForPaths = [&] {
+      path = GetEntityPath(entityId);
+      parents.clear();
+      if (!checkParent || path.primaryPath.empty()) {
+         return;
       }
-
-      const ReadHolder lock(this);
-      if (moves != _moves) {
-         continue;
+      parents.push_back({path.primaryPath.front(), {}, {}});
+      if (!path.secondaryPath.empty() && path.secondaryPath.front() != parents[0].entityId) {
+         parents.push_back({path.secondaryPath.front(), {}, {}});
       }
+      _model->GetEntityPaths(true, parents);
+   };
+   return ComputeWithPaths(askForPaths, [&]() TARVEX_REQUIRES_SHARED(this) {
       const int32_t index = FindPrivilegeOrThrow(privilegeId)->index;
       const auto holdsOn = [&](const EntityPath& place) {
          Ref<EntityAccess> access;
@@ -175,20 +188,17 @@ bool AuthorizeManager::ComputeEntityPrivilege(const UserData& data, const std::s
       };
       return (!checkParent || std::any_of(parents.begin(), parents.end(), holdsOn)) &&
              holdsOn(path);
-   }
+   });
 }
 
 bool AuthorizeManager::EvaluateEntityAccess(const UserData& data, const std::string& entityId,
                                             Ref<EntityAccess>& access) {
-   while (!data.GetCache().GetCachedAccess(entityId, access)) {
-      const uint64_t moves = _moves;
-      const EntityPath path = GetEntityPath(entityId);
-      const ReadHolder lock(this);
-      if (moves == _moves) {
-         return data.ComputeEntityAccess(path, *_roles, access);
-      }
+   if (data.GetCache().GetCachedAccess(entityId, access)) {
+      return true;
    }
-   return true;
+   EntityPath path;
+   return ComputeWithPaths([&] { path = GetEntityPath(entityId); },
+                           [&] { return data.ComputeEntityAccess(path, *_roles, access); });
 }
 
 // --- Lists ---

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <functional>
+
 #include "tarvex/authorize/acl.h"
 #include "tarvex/authorize/authorize_manager.h"
+#include "tarvex/authorize/group_answers.h"
 #include "tarvex/authorize/roles.h"
 #include "tarvex/authorize/storage_transaction.h"
 #include "tarvex/authorize/user_cache.h"
@@ -13,9 +16,9 @@
 // 1. AuthorizeManager::_storageMutex lets one AddPrivilegesToStorage at a time call the storage,
 //    under the manager's read lock, so that checks go on.
 // 2. The manager's own guards the permissions, the tables of privileges and roles, and the rights
-//    of connected users. Under it the manager calls the storage, the directory, the host's model
-//    and whoever takes a list, however long they need. Only the paths for a check and the names for
-//    a single permission are asked for before.
+//    of connected users. Under it the manager calls the storage and the host's model, however long
+//    they need. Names and groups, and the paths for a check, are asked for before; only what comes
+//    meanwhile, time and again, is asked for under it. Lists are given after it.
 //    Under the write lock, storage and model may ask the manager, list, and call CreateRoleWithId,
 //    ModifyRole and RemoveRole; under the read lock they may ask and list. Anything else hangs.
 // 3. One of these, never two, for a look into a table and with no call to anybody: the user
@@ -46,26 +49,40 @@ private:
    ACLMap _changed;
 };
 
-// The write lock for operations that host callbacks may call, which run under it already.
-class TARVEX_SCOPED_CAPABILITY AuthorizeManager::WriteHolderUnlessHeld {
+// The write lock for a logon or a change, with what the directory says of the users whom it
+// concerns. However long the directory takes for that, it is asked before. What comes meanwhile is
+// asked for in the same way, some times over, and only then under the lock.
+//
+// `prepare` runs under the lock each time, the last time right before the change. It checks whether
+// the change may be, and says whom it concerns.
+class TARVEX_SCOPED_CAPABILITY AuthorizeManager::Change {
 public:
-   explicit WriteHolderUnlessHeld(AuthorizeManager* manager)
+   using FindPrincipals = std::function<void(Principals&)>;
+   using FindUsers = std::function<void(Concerned&)>;
+   // What host callbacks may call as well runs under the lock already, and asks there.
+   enum Caller { kAnyThread, kPerhapsCallback };
+
+   Change(AuthorizeManager* manager, const FindUsers& prepare, Caller caller = kAnyThread)
+         TARVEX_ACQUIRE(manager) TARVEX_UNCHECKED_LOCKS;
+   Change(AuthorizeManager* manager, const FindPrincipals& prepare, Caller caller = kAnyThread)
          TARVEX_ACQUIRE(manager) TARVEX_UNCHECKED_LOCKS
-         : _manager(manager->IsWriteLocked() ? nullptr : manager) {
-      if (_manager) {
-         _manager->WriteLock();
-      }
-   }
-   WriteHolderUnlessHeld(const WriteHolderUnlessHeld&) = delete;
-   WriteHolderUnlessHeld& operator=(const WriteHolderUnlessHeld&) = delete;
-   ~WriteHolderUnlessHeld() TARVEX_RELEASE() TARVEX_UNCHECKED_LOCKS {
-      if (_manager) {
-         _manager->Unlock();
-      }
-   }
+         : Change(
+                 manager,
+                 [&](Concerned& concerned) TARVEX_UNCHECKED_LOCKS {
+                    Principals principals;
+                    prepare(principals);
+                    concerned = manager->FindConcerned(principals);
+                 },
+                 caller) {}
+   Change(const Change&) = delete;
+   Change& operator=(const Change&) = delete;
+   ~Change() TARVEX_RELEASE() TARVEX_UNCHECKED_LOCKS;
 
 private:
    AuthorizeManager* const _manager;
+   const bool _isOutermost;
+   GroupAnswers _answers;
+   GroupAnswers* _outerAnswers;
 };
 
 using Service::Logger;

@@ -109,14 +109,17 @@ void AuthorizeManager::CreateACE(AuthEntity* entity, const std::string& principa
                   : MakeRef<UserValidationResult>(UserValidationResult::kUnresolved, nullptr);
    const std::string name = validation->info ? validation->info->GetName() : principal;
 
-   const WriteHolder lock(this);
-   const Ref<Role> role = ValidateNewACE(*entity, roleId, name, isGroup, secondary, !secondary);
-   if (!validation->info && (validate || !secondary) && !ValidateInternalUser(principal)) {
-      throw AuthUserUnresolvedException(principal, isGroup);
-   }
-   if (validate) {
-      CheckCallerHoldsRole(entityId, *role, propagate);
-   }
+   Ref<Role> role;
+   const Change lock(this, [&](Principals& concerned) TARVEX_REQUIRES(this) {
+      role = ValidateNewACE(*entity, roleId, name, isGroup, secondary, !secondary);
+      if (!validation->info && (validate || !secondary) && !ValidateInternalUser(principal)) {
+         throw AuthUserUnresolvedException(principal, isGroup);
+      }
+      if (validate) {
+         CheckCallerHoldsRole(entityId, *role, propagate);
+      }
+      concerned.Add(name, isGroup);
+   });
    StorageTransaction transaction(*_storage);
    int32_t id = 0;
    ThrowUnlessStored(_storage->BookACEId(id));
@@ -145,18 +148,22 @@ void AuthorizeManager::ModifyACE(AuthEntity* entity, const std::string& principa
    const std::string entityId = entity->GetId();
    const std::string name = NormalizeUserName(principal, isGroup);
 
-   const WriteHolder lock(this);
-   const Ref<ACE> old = FindACEEntryOrThrow(entityId, name, isGroup, secondary)->GetACE(secondary);
-   const Ref<Role> role = FindGrantableRole(roleId);
-   if (IsLastFullAdmin(old->principal, isGroup)) {
-      throw AuthMinimumAdminPermissionException();
-   }
-   CheckCallerHoldsRole(entityId, *role, propagate);
-   CheckCallerHoldsRole(entityId, *old->role, false);
+   Ref<ACE> old;
+   Ref<Role> role;
+   const Change lock(this, [&](Principals& concerned) TARVEX_REQUIRES(this) {
+      old = FindACEEntryOrThrow(entityId, name, isGroup, secondary)->GetACE(secondary);
+      role = FindGrantableRole(roleId);
+      if (IsLastFullAdmin(old->principal, isGroup)) {
+         throw AuthMinimumAdminPermissionException();
+      }
+      CheckCallerHoldsRole(entityId, *role, propagate);
+      CheckCallerHoldsRole(entityId, *old->role, false);
+      concerned.Add(*old);
+   });
    StorageTransaction transaction(*_storage);
    const Ref<ACE> ace = old->With(role, propagate);
    const Ref<ACL> list = _acls.at(entityId)->Copy();
-   list->ReplaceACE(ace->id, ace);
+   list->ReplaceACE(*old, ace);
    ThrowUnlessStored(_storage->ModifyACE(MakeACEData(*list, *ace, secondary).Get()));
    FinishChange(transaction, list, *ace);
 }
@@ -166,15 +173,18 @@ void AuthorizeManager::RemoveACE(AuthEntity* entity, const std::string& principa
    const std::string entityId = entity->GetId();
    const std::string name = NormalizeUserName(principal, isGroup);
 
-   const WriteHolder lock(this);
-   const Ref<ACE> ace = FindACEEntryOrThrow(entityId, name, isGroup, secondary)->GetACE(secondary);
-   if (IsLastFullAdmin(ace->principal, isGroup)) {
-      throw AuthMinimumAdminPermissionException();
-   }
-   CheckCallerHoldsRole(entityId, *ace->role, false);
+   Ref<ACE> ace;
+   const Change lock(this, [&](Principals& concerned) TARVEX_REQUIRES(this) {
+      ace = FindACEEntryOrThrow(entityId, name, isGroup, secondary)->GetACE(secondary);
+      if (IsLastFullAdmin(ace->principal, isGroup)) {
+         throw AuthMinimumAdminPermissionException();
+      }
+      CheckCallerHoldsRole(entityId, *ace->role, false);
+      concerned.Add(*ace);
+   });
    StorageTransaction transaction(*_storage);
    const Ref<ACL> list = _acls.at(entityId)->Copy();
-   list->ReplaceACE(ace->id, nullptr);
+   list->ReplaceACE(*ace, nullptr);
    ThrowUnlessStored(_storage->DeleteACE(ace->id));
    FinishChange(transaction, list, *ace);
 }
@@ -196,17 +206,23 @@ void AuthorizeManager::GetACE(AuthEntity* entity, const std::string& principal, 
 // The list goes whatever the storage says of single permissions; what it keeps is met again at the
 // next start. Another entity may get the id, so the answers that users have had go, too.
 void AuthorizeManager::RemoveAssociatedACL(const std::string& entityId) {
-   const WriteHolder lock(this);
+   Principals affected;
+   const Change lock(this, [&](Principals& concerned) TARVEX_REQUIRES(this) {
+      if (const auto list = _acls.find(entityId); list != _acls.end()) {
+         for (const Ref<AccessControlEntry>& entry : list->second->GetEntries()) {
+            concerned.Add(*entry->GetFirst());
+         }
+      }
+      affected = concerned;
+   });
    ForgetAnswers({entityId});
    const auto list = _acls.find(entityId);
    if (list == _acls.end()) {
       return;
    }
-   Principals affected;
    StorageTransaction transaction(*_storage);
    for (const Ref<AccessControlEntry>& entry : list->second->GetEntries()) {
       DeleteEntryFromStorage(*_storage, *entry, _logger.Get());
-      affected.Add(*entry->GetFirst());
    }
    transaction.Commit();
    ++_changes;

@@ -17,26 +17,47 @@ std::string Join(const std::list<std::string>& texts, const char* separator) {
    return joined;
 }
 
+// A caller's set, while the lock is let go time and again: another privilege can get an index.
+class PrivilegesByName {
+public:
+   explicit PrivilegesByName(const PrivSet& set) : _set(set) {}
+
+   void Update(const Roles& roles) {
+      if (!_ids) {
+         _ids = roles.GetIds(_set);
+      }
+      _set = roles.GetSet(*_ids);
+   }
+   const PrivSet& Get() const { return _set; }
+
+private:
+   PrivSet _set;
+   std::optional<std::list<std::string>> _ids;
+};
+
 }  // namespace
 
 // --- Privileges ---
 
 void AuthorizeManager::AddPrivileges(const std::list<PrivilegeDef>& privileges,
                                      bool ignoreExisting) {
-   const WriteHolder lock(this);
    std::list<PrivilegeDef> added;
-   for (const PrivilegeDef& definition : privileges) {
-      Ref<Privilege> known;
-      if (!_roles->FindPrivilege(definition.id, known)) {
-         added.push_back(definition);
-      } else if (!ignoreExisting) {
-         throw AuthAlreadyExistsException(
-               ASPrint("Privilege with id '%1' already exists", definition.id));
+   const Change lock(this, [&](Principals& concerned) TARVEX_REQUIRES(this) {
+      added.clear();
+      for (const PrivilegeDef& definition : privileges) {
+         Ref<Privilege> known;
+         if (!_roles->FindPrivilege(definition.id, known)) {
+            added.push_back(definition);
+         } else if (!ignoreExisting) {
+            throw AuthAlreadyExistsException(
+                  ASPrint("Privilege with id '%1' already exists", definition.id));
+         }
       }
-   }
+      _roles->CheckRoomFor(added.size());
+      concerned.everybody = true;
+   });
    _roles->AddPrivileges(added);
-   ++_changes;
-   RefreshAllUsers(true);
+   RefreshEverybody();
 }
 
 // The storage is called under the read lock: checks go on, and no other change has a transaction
@@ -56,31 +77,36 @@ bool AuthorizeManager::AddPrivilegesToStorage(const std::list<PrivilegeDef>& pri
       _roles->CheckRoomFor(added.size());
       _storage->StorePrivileges(added);
    }
-   const WriteHolder lock(this);
+   const Change lock(this, [](Principals& concerned) { concerned.everybody = true; });
    _roles->AddPrivileges(added);
-   ++_changes;
-   RefreshAllUsers(true);
+   RefreshEverybody();
    return true;
 }
 
-void AuthorizeManager::RemovePrivileges(const std::list<PrivilegeDef>& privileges) {
-   const WriteHolder lock(this);
-   for (const PrivilegeDef& definition : privileges) {
-      Ref<Privilege> privilege;
-      if (!_roles->FindPrivilege(definition.id, privilege)) {
-         continue;
-      }
-      if (privilege->system) {
-         throw AuthSystemPrivilegeException();
-      }
-      if (_roles->IsPrivilegeInUse(*privilege)) {
-         LogTo(_logger.Get(), Logger::kError,
-               "[AuthorizeManager::RemovePrivileges] Received request for removing a privilege "
-               "still referred by role(s). Privilege ID: %1",
-               definition.id);
-         throw AuthPrivilegeRoleExistsException();
-      }
+void AuthorizeManager::CheckRemovable(const PrivilegeDef& definition) const {
+   Ref<Privilege> privilege;
+   if (!_roles->FindPrivilege(definition.id, privilege)) {
+      return;
    }
+   if (privilege->system) {
+      throw AuthSystemPrivilegeException();
+   }
+   if (_roles->IsPrivilegeInUse(*privilege)) {
+      LogTo(_logger.Get(), Logger::kError,
+            "[AuthorizeManager::RemovePrivileges] Received request for removing a privilege "
+            "still referred by role(s). Privilege ID: %1",
+            definition.id);
+      throw AuthPrivilegeRoleExistsException();
+   }
+}
+
+void AuthorizeManager::RemovePrivileges(const std::list<PrivilegeDef>& privileges) {
+   const Change lock(this, [&](Principals& concerned) TARVEX_REQUIRES(this) {
+      for (const PrivilegeDef& definition : privileges) {
+         CheckRemovable(definition);
+      }
+      concerned.everybody = true;
+   });
    _roles->RemovePrivileges(privileges);
    // Permissions may hold system roles that are gone; the indexes will mean other privileges.
    const PrivSet known = _roles->GetKnown();
@@ -89,8 +115,14 @@ void AuthorizeManager::RemovePrivileges(const std::list<PrivilegeDef>& privilege
          ace.role->privileges &= known;
       });
    }
+   RefreshEverybody();
+}
+
+void AuthorizeManager::RefreshEverybody() {
    ++_changes;
-   RefreshAllUsers(true);
+   Principals everybody;
+   everybody.everybody = true;
+   RefreshAffectedUsers(everybody, true);
 }
 
 void AuthorizeManager::GetPrivilege(const std::string& id, std::string& group, std::string& name) {
@@ -101,8 +133,12 @@ void AuthorizeManager::GetPrivilege(const std::string& id, std::string& group, s
 }
 
 void AuthorizeManager::GetPrivileges(PrivilegeResult& result) {
-   const ReadHolder lock(this);
-   for (const Ref<Privilege>& privilege : _roles->GetPrivilegeList()) {
+   std::list<Ref<Privilege>> privileges;
+   {
+      const ReadHolder lock(this);
+      privileges = _roles->GetPrivilegeList();
+   }
+   for (const Ref<Privilege>& privilege : privileges) {
       result.AddPrivilege(privilege->id, privilege->checkParent, privilege->group, privilege->name);
    }
 }
@@ -193,6 +229,23 @@ Ref<Role> AuthorizeManager::FindGrantedRole(int32_t roleId) const {
    return role;
 }
 
+bool AuthorizeManager::IsNameTaken(const std::string& name, std::optional<int32_t> own) const {
+   std::vector<Ref<Role>> sameName;
+   _roles->FindRolesByName(name, sameName);
+   return std::any_of(sameName.begin(), sameName.end(),
+                      [&](const Ref<Role>& role) { return role->id != own; });
+}
+
+void AuthorizeManager::AddHolders(int32_t roleId, Principals& holders) const {
+   for (const auto& [id, list] : _acls) {
+      list->ForEachACE([&](const AccessControlEntry&, const ACE& ace, bool) {
+         if (ace.role->id == roleId) {
+            holders.Add(ace);
+         }
+      });
+   }
+}
+
 void AuthorizeManager::ReassignRole(int32_t fromId, const Ref<Role>& to, StorageProvider* storage,
                                     ACLChanges& changes, Principals& affected) {
    for (const auto& [id, list] : _acls) {
@@ -208,7 +261,7 @@ void AuthorizeManager::ReassignRole(int32_t fromId, const Ref<Role>& to, Storage
          }
          affected.Add(ace);
          changed = changed ? changed : list->Copy();
-         changed->ReplaceACE(ace.id, moved);
+         changed->ReplaceACE(ace, moved);
       });
       if (changed) {
          changes.Add(changed);
@@ -237,10 +290,8 @@ void AuthorizeManager::AddRoleInt(StorageTransaction& transaction, const std::st
 
 void AuthorizeManager::CreateRole(const std::string& name, const PrivSet& privileges,
                                   int32_t& roleId) {
-   const WriteHolder lock(this);
-   std::vector<Ref<Role>> sameName;
-   _roles->FindRolesByName(name, sameName);
-   if (!sameName.empty()) {
+   const Change lock(this, [](Principals&) {});  // nobody has the role yet
+   if (IsNameTaken(name, std::nullopt)) {
       const std::string message = ASPrint("Role with name '%1' already exists", name);
       LogTo(_logger.Get(), Logger::kError, "%1", message);
       throw AuthAlreadyExistsException(message);
@@ -257,68 +308,83 @@ void AuthorizeManager::CreateRole(const std::string& name, const PrivSet& privil
 
 void AuthorizeManager::CreateRoleWithId(const std::string& name, const PrivSet& privileges,
                                         int32_t roleId, bool system) {
-   const WriteHolderUnlessHeld lock(this);
-   std::vector<Ref<Role>> sameName;
-   _roles->FindRolesByName(name, sameName);
-   if (!sameName.empty()) {
+   PrivilegesByName wanted(privileges);
+   const Change lock(
+         this,
+         [&](Principals& concerned) TARVEX_REQUIRES(this) {
+            wanted.Update(*_roles);
+            Ref<Role> known;
+            if (_roles->FindRole(roleId, known)) {
+               throw AuthAlreadyExistsException(
+                     ASPrint("Role with id '%1' already exists", roleId));
+            }
+            if (name.empty()) {
+               throw AuthInvalidRoleNameException();
+            }
+            if (const Ref<Role> old = FindGrantedRole(roleId)) {
+               CheckCallerHoldsChange(old->privileges, _roles->Complete(wanted.Get()));
+            }
+            AddHolders(roleId, concerned);
+         },
+         Change::kPerhapsCallback);
+   if (IsNameTaken(name, std::nullopt)) {
       LogTo(_logger.Get(), Logger::kWarning, "Role with name '%1' already exists", name);
    }
-   Ref<Role> known;
-   if (_roles->FindRole(roleId, known)) {
-      throw AuthAlreadyExistsException(ASPrint("Role with id '%1' already exists", roleId));
-   }
-   if (name.empty()) {
-      throw AuthInvalidRoleNameException();
-   }
-   if (const Ref<Role> old = FindGrantedRole(roleId)) {
-      CheckCallerHoldsChange(old->privileges, _roles->Complete(privileges));
-   }
    StorageTransaction transaction(*_storage);
-   AddRoleInt(transaction, name, privileges, roleId, system);
+   AddRoleInt(transaction, name, wanted.Get(), roleId, system);
 }
 
 void AuthorizeManager::ModifyRole(int32_t roleId, const std::string& name, PrivSet& privileges,
                                   bool system, bool failOnDuplicateName) {
-   const WriteHolderUnlessHeld lock(this);
-   const Ref<Role> role = FindChangeableRole(roleId, system);
-   std::vector<Ref<Role>> sameName;
-   _roles->FindRolesByName(name, sameName);
-   for (const Ref<Role>& other : sameName) {
-      if (other->id != roleId) {
-         const std::string message = ASPrint("Role with name '%1' already exists", name);
-         LogTo(_logger.Get(), Logger::kWarning, "%1", message);
-         if (failOnDuplicateName) {
-            throw AuthAlreadyExistsException(message);
-         }
-      }
+   PrivilegesByName wanted(privileges);
+   Principals holders;
+   const Change lock(
+         this,
+         [&](Principals& concerned) TARVEX_REQUIRES(this) {
+            wanted.Update(*_roles);
+            const Ref<Role> role = FindChangeableRole(roleId, system);
+            if (failOnDuplicateName && IsNameTaken(name, roleId)) {
+               const std::string message = ASPrint("Role with name '%1' already exists", name);
+               LogTo(_logger.Get(), Logger::kWarning, "%1", message);
+               throw AuthAlreadyExistsException(message);
+            }
+            if (name.empty()) {
+               throw AuthInvalidRoleNameException();
+            }
+            privileges = _roles->Complete(wanted.Get());
+            CheckCallerHoldsChange(role->privileges, privileges);
+            AddHolders(roleId, concerned);
+            holders = concerned;
+         },
+         Change::kPerhapsCallback);
+   if (IsNameTaken(name, roleId)) {
+      LogTo(_logger.Get(), Logger::kWarning, "Role with name '%1' already exists", name);
    }
-   if (name.empty()) {
-      throw AuthInvalidRoleNameException();
-   }
-   privileges = _roles->Complete(privileges);
-   CheckCallerHoldsChange(role->privileges, privileges);
    if (!system) {
       const auto data = MakeRef<RoleData>(roleId, name);
       ThrowUnlessStored(_storage->ModifyRole(data.Get(), _roles->GetStoredIds(privileges)));
    }
    const std::function<void()> notify = _roles->ModifyRole(roleId, name, privileges);
    ++_changes;
-   Principals affected;
-   for (const auto& [id, list] : _acls) {
-      list->ForEachACE([&](const AccessControlEntry&, const ACE& ace, bool) {
-         if (ace.role->id == roleId) {
-            affected.Add(ace);
-         }
-      });
-   }
-   RefreshAffectedUsers(affected, true);
+   RefreshAffectedUsers(holders, true);
    notify();
 }
 
 void AuthorizeManager::RemoveRole(int32_t roleId, bool failIfUsed, bool system) {
-   const WriteHolderUnlessHeld lock(this);
-   const Ref<Role> role = FindChangeableRole(roleId, system);
-   CheckCallerHoldsRole(GetRootId(), *role, false);
+   Ref<Role> role;
+   const Change lock(
+         this,
+         [&](Principals& concerned) TARVEX_REQUIRES(this) {
+            role = FindChangeableRole(roleId, system);
+            CheckCallerHoldsRole(GetRootId(), *role, false);
+            if (!system) {
+               AddHolders(roleId, concerned);
+            }
+            if (failIfUsed && !concerned.IsNobody()) {
+               throw AuthRolePermissionsExistException();
+            }
+         },
+         Change::kPerhapsCallback);
    ACLChanges changes;
    Principals affected;
    if (!system) {
@@ -329,13 +395,10 @@ void AuthorizeManager::RemoveRole(int32_t roleId, bool failIfUsed, bool system) 
             if (ace.role->id != roleId) {
                return;
             }
-            if (failIfUsed) {
-               throw AuthRolePermissionsExistException();
-            }
             ThrowUnlessStored(_storage->DeleteACE(ace.id));
             affected.Add(ace);
             changed = changed ? changed : list->Copy();
-            changed->ReplaceACE(ace.id, nullptr);
+            changed->ReplaceACE(ace, nullptr);
          });
          if (changed) {
             changes.Add(changed);
@@ -351,20 +414,23 @@ void AuthorizeManager::RemoveRole(int32_t roleId, bool failIfUsed, bool system) 
 }
 
 void AuthorizeManager::MoveRolePermissions(int32_t fromId, int32_t toId) {
-   const WriteHolder lock(this);
-   const Ref<Role> from = FindRoleOrThrow(fromId);
-   const Ref<Role> to = FindRoleOrThrow(toId);
-   if (fromId == toId) {
-      throw AuthSameRoleException();
-   }
-   if (fromId == kAdminRole) {
-      throw AuthMinimumAdminPermissionException();
-   }
-   if (toId == kViewRole || toId == kAnonymousRole) {
-      throw AuthSystemRoleException();
-   }
-   CheckCallerHoldsRole(GetRootId(), *from, false);
-   CheckCallerHoldsRole(GetRootId(), *to, true);
+   Ref<Role> to;
+   const Change lock(this, [&](Principals& concerned) TARVEX_REQUIRES(this) {
+      const Ref<Role> from = FindRoleOrThrow(fromId);
+      to = FindRoleOrThrow(toId);
+      if (fromId == toId) {
+         throw AuthSameRoleException();
+      }
+      if (fromId == kAdminRole) {
+         throw AuthMinimumAdminPermissionException();
+      }
+      if (toId == kViewRole || toId == kAnonymousRole) {
+         throw AuthSystemRoleException();
+      }
+      CheckCallerHoldsRole(GetRootId(), *from, false);
+      CheckCallerHoldsRole(GetRootId(), *to, true);
+      AddHolders(fromId, concerned);
+   });
    ACLChanges changes;
    Principals affected;
    StorageTransaction transaction(*_storage);
@@ -410,9 +476,21 @@ void AuthorizeManager::GetRole(int32_t roleId, std::string& name, bool& system,
 }
 
 void AuthorizeManager::GetRoles(RoleResult& result) {
-   const ReadHolder lock(this);
-   for (const auto& [id, role] : _roles->GetRoles()) {
-      result.AddRole(id, role->name, role->system, _roles->GetIds(role->privileges));
+   struct Listed {
+      int32_t id;
+      std::string name;
+      bool system;
+      std::list<std::string> privilegeIds;
+   };
+   std::list<Listed> roles;
+   {
+      const ReadHolder lock(this);
+      for (const auto& [id, role] : _roles->GetRoles()) {
+         roles.push_back({id, role->name, role->system, _roles->GetIds(role->privileges)});
+      }
+   }
+   for (const Listed& role : roles) {
+      result.AddRole(role.id, role.name, role.system, role.privilegeIds);
    }
 }
 

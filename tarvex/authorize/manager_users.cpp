@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdlib>
 #include <memory>
 #include <numeric>
@@ -6,6 +7,7 @@
 #include "tarvex/authorize/manager_parts.h"
 #include "tarvex/authorize/user_entries.h"
 #include "tarvex/lib/digest/random.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/lib/string/base64.h"
 #include "tarvex/logging/log_exception.h"
 #include "tarvex/session/session_log_id.h"
@@ -15,40 +17,146 @@ namespace Tarvex::Authorize {
 
 using Platform::MutexLock;
 
+// --- The lock ---
+
+void AuthorizeManager::ReadLock() {
+   const WaitScope wait;
+   RWLockableObjectImpl::ReadLock();
+}
+
+void AuthorizeManager::WriteLock() {
+   const WaitScope wait;
+   RWLockableObjectImpl::WriteLock();
+}
+
+AuthorizeManager::Change::Change(AuthorizeManager* manager, const FindUsers& prepare, Caller caller)
+      : _manager(manager),
+        _isOutermost(caller == kAnyThread || !manager->IsWriteLocked()),
+        _answers(*manager->_directory, manager->_logger.Get()) {
+   constexpr int kMaxRounds = 5;
+   for (int round = 1;; ++round) {
+      if (_isOutermost) {
+         manager->WriteLock();
+      }
+      Concerned concerned;
+      try {
+         prepare(concerned);
+         if (!_isOutermost || _answers.IsComplete(concerned) || round == kMaxRounds) {
+            break;
+         }
+      } catch (...) {
+         if (_isOutermost) {
+            manager->Unlock();
+         }
+         throw;
+      }
+      manager->Unlock();
+      const WaitScope wait;
+      try {
+         _answers.Ask(concerned);
+      } catch (const std::exception&) {
+         round = kMaxRounds - 1;  // under the lock it is known what follows from a failure
+      }
+   }
+   _outerAnswers = manager->_answers;
+   if (!_outerAnswers) {
+      manager->_answers = &_answers;
+   }
+}
+
+AuthorizeManager::Change::~Change() {
+   _manager->_answers = _outerAnswers;
+   if (_isOutermost) {
+      _manager->Unlock();
+   }
+}
+
 // --- Connections ---
+
+namespace {
+
+const Platform::Identity* GetIdentity(const Ref<System::AuthTokenHelper>& token) {
+   return token ? static_cast<const Platform::Identity*>(token->GetToken()) : nullptr;
+}
+
+}  // namespace
+
+// What a user who logs on has already, and what the logon changes.
+struct AuthorizeManager::Logon {
+   Ref<UserData> known;  // null for the first session, and when the name is another account's now
+   bool bringsToken = true;
+   bool bringsRights = true;
+};
+
+AuthorizeManager::Logon AuthorizeManager::CompareLogon(
+      const std::string& userName, const Ref<System::AuthTokenHelper>& token) const {
+   Logon logon;
+   if (!_userCache->FindUserData(userName, logon.known)) {
+      return logon;
+   }
+   const Ref<System::AuthTokenHelper>& old = logon.known->GetToken();
+   const Platform::Identity* const identity = GetIdentity(token);
+   const Platform::Identity* const oldIdentity = GetIdentity(old);
+   if (identity && oldIdentity && identity->user != oldIdentity->user) {
+      logon.known.Reset();
+      return logon;
+   }
+   const bool isComplete = logon.known->GetRights().isComplete;
+   logon.bringsToken = IsTokenPreferred(token.Get(), old.Get()) ||
+                       (!isComplete && token && !IsTokenPreferred(old.Get(), token.Get()));
+   const bool hasOtherGroups =
+         identity && oldIdentity &&
+         (identity->group != oldIdentity->group || identity->groups != oldIdentity->groups);
+   logon.bringsRights = !isComplete || (logon.bringsToken && (!old || hasOtherGroups));
+   return logon;
+}
 
 bool AuthorizeManager::AddConnection(Session* session, const std::string& userName,
                                      Ref<System::AuthTokenHelper> token, bool root) {
-   Ref<UserData> data;
+   if (root) {
+      session->SetAuthData(MakeRef<AuthorizeSessionObject>(*session, userName, _userCache).Get());
+      return true;
+   }
    Ref<AuthorizeSessionObject> object;
-   bool canView = root;
+   bool canView;
    {
-      const WriteHolder lock(this);
-      if (!root) {
-         data = ConnectUser(userName, std::move(token));
-         canView = data->HasViewOnRoot();
-      }
-      object = new AuthorizeSessionObject(*session, userName, root, _userCache, data);
+      Logon logon;
+      const Change lock(this, [&](Concerned& concerned) TARVEX_REQUIRES(this) {
+         logon = CompareLogon(userName, token);
+         if (logon.bringsRights) {
+            concerned.allGroups = GetGroups();
+            concerned.users.push_back({userName,
+                                       logon.bringsToken ? token : logon.known->GetToken(),
+                                       logon.known ? logon.known->GetLastAsked() : 0, true});
+         }
+      });
+      const Ref<UserData> data = ConnectUser(userName, token, logon);
+      canView = data->HasViewOnRoot();
+      object = new AuthorizeSessionObject(*session, userName, _userCache, data);
    }
    session->SetAuthData(object.Get());
    return canView;
 }
 
 Ref<UserData> AuthorizeManager::ConnectUser(const std::string& userName,
-                                            Ref<System::AuthTokenHelper> token) {
-   GroupInfoCache groups(*_directory, _logger.Get());
-   Ref<UserData> data;
-   if (!_userCache->FindUserData(userName, data)) {
-      data = new UserData(userName, std::move(token), _userCache->GetMaxEntityCache());
-      Refresh(*data, groups);
-      return data;
+                                            const Ref<System::AuthTokenHelper>& token,
+                                            const Logon& logon) {
+   const Ref<UserData> data =
+         logon.known ? logon.known : MakeRef<UserData>(userName, _userCache->GetMaxEntityCache());
+   if (logon.bringsToken) {
+      std::unordered_set<std::string> doubted;
+      if (token && logon.bringsRights) {
+         GroupAnswers::Member& member = _answers->Get(userName, token);
+         for (const auto& [group, stamp] : *GetGroups()) {
+            if (_answers->IsMember(group, member) == Match::kUnknown) {
+               doubted.insert(group);
+            }
+         }
+      }
+      data->SetToken(token, std::move(doubted));
    }
-   const bool isFirstToken = token && !data->GetToken();
-   if (IsTokenPreferred(token.Get(), data->GetToken().Get())) {
-      data->SetToken(std::move(token));
-   }
-   if (isFirstToken || !data->GetRights().isComplete) {
-      Refresh(*data, groups);
+   if (logon.bringsRights) {
+      Refresh(*data);
    }
    return data;
 }
@@ -169,9 +277,10 @@ void AuthorizeManager::Apply(ACLChanges& changes) {
    changes.Apply(_acls);
 }
 
-UserRights AuthorizeManager::BuildUserEntries(const UserData& data, GroupInfoCache& groups) {
+UserRights AuthorizeManager::BuildUserEntries(UserData& data) {
    LogTo(_logger.Get(), Logger::kInfo, "[Auth]: User %1", data.GetUser());
-   UserEvaluation evaluation{*_directory, groups, data.GetUser(), data.GetToken().Get()};
+   UserEvaluation evaluation{*_directory, *_answers, _answers->Get(data.GetUser(), data.GetToken()),
+                             data.GetDoubted()};
    UserRights rights;
    for (const auto& [id, list] : _acls) {
       UserDataEntry entry;
@@ -179,20 +288,21 @@ UserRights AuthorizeManager::BuildUserEntries(const UserData& data, GroupInfoCac
          rights.entries.emplace(id, std::move(entry));
       }
    }
+   data.SetLastAsked(evaluation.user.GetLastAsked());
    rights.matchedGroups = std::move(evaluation.matchedGroups);
    rights.unknown = SettleUnknown(rights.entries);
-   rights.isComplete = rights.unknown.empty();
+   rights.isComplete = rights.unknown.empty() && data.GetDoubted().empty();
    return rights;
 }
 
 // The old rights go first, and the new ones are made aside: a part of them may lack a NoAccess. The
 // host, when it is asked for the tree, may change roles; then it all begins again.
-void AuthorizeManager::Refresh(UserData& data, GroupInfoCache& groups) {
+void AuthorizeManager::Refresh(UserData& data) {
    data.DropRights();
    try {
       for (;;) {
          const uint64_t changes = _changes;
-         UserRights rights = BuildUserEntries(data, groups);
+         UserRights rights = BuildUserEntries(data);
          rights.viewMarks = MarkAncestorsForView(rights.entries, rights.unknown, *_model);
          const std::string rootId = GetRootId();
          if (changes == _changes) {
@@ -219,61 +329,98 @@ void AuthorizeManager::RebuildViewMarks(UserData& data) {
    }
 }
 
-void AuthorizeManager::RefreshAffectedUsers(const Principals& principals, bool privilegesChanged) {
-   if (principals.users.empty() && principals.groups.empty()) {
-      return;
+uint64_t AuthorizeManager::GetLastChange(const std::string& group) const {
+   const auto changed = _changedGroups.find(group);
+   return changed == _changedGroups.end() ? 0 : changed->second;
+}
+
+const std::shared_ptr<const GroupStamps>& AuthorizeManager::GetGroups() {
+   if (!_groups || _groupsAsOf != _changes) {
+      const auto groups = std::make_shared<GroupStamps>();
+      for (const auto& [id, list] : _acls) {
+         list->ForEachGroupACE([&](const ACE& ace) { groups->try_emplace(ace.principal, 0); });
+      }
+      for (auto& [group, lastChange] : *groups) {
+         lastChange = GetLastChange(group);
+      }
+      _groups = groups;
+      _groupsAsOf = _changes;
    }
-   GroupInfoCache groups(*_directory, _logger.Get());
-   // Where nobody can tell, a refresh denies what may be denied, and lifts it when that is over.
-   const auto isInGroup = [&](const UserData& data, const std::string& group) {
-      const UserRights& rights = data.GetRights();
-      return !rights.isComplete || rights.matchedGroups.contains(group) ||
-             groups.IsMember(group, data.GetUser(), data.GetToken().Get()) != Match::kNo;
+   return _groups;
+}
+
+Concerned AuthorizeManager::FindConcerned(const Principals& principals) {
+   Concerned concerned;
+   if (principals.IsNobody()) {
+      return concerned;
+   }
+   for (const std::string& group : principals.groups) {
+      concerned.groups.emplace(group, GetLastChange(group));
+   }
+   const auto hasName = [&](const UserData& data) {
+      try {
+         return std::any_of(
+               principals.users.begin(), principals.users.end(), [&](const std::string& user) {
+                  return user == data.GetUser() || _directory->IsUserEqual(user, data.GetUser());
+               });
+      } catch (const std::exception&) {
+         return true;
+      }
    };
+   // Where nobody can tell, a refresh denies what may be denied, and lifts it when that is over.
    const auto isAffected = [&](const UserData& data) {
-      return std::any_of(principals.users.begin(), principals.users.end(),
-                         [&](const std::string& user) {
-                            return user == data.GetUser() ||
-                                   _directory->IsUserEqual(user, data.GetUser());
-                         }) ||
+      const UserRights& rights = data.GetRights();
+      return principals.everybody || (!principals.groups.empty() && !rights.isComplete) ||
              std::any_of(principals.groups.begin(), principals.groups.end(),
-                         [&](const std::string& group) { return isInGroup(data, group); });
+                         [&](const std::string& group) {
+                            return rights.matchedGroups.contains(group);
+                         }) ||
+             hasName(data);
+   };
+   for (const UserCache::User& user : _userCache->GetUsers()) {
+      const UserData& data = *user.data;
+      if (const bool affected = isAffected(data); affected || !principals.groups.empty()) {
+         concerned.users.push_back(
+               {data.GetUser(), data.GetToken(), data.GetLastAsked(), affected});
+      }
+   }
+   if (!concerned.users.empty()) {
+      concerned.allGroups = GetGroups();
+   }
+   return concerned;
+}
+
+void AuthorizeManager::RefreshAffectedUsers(const Principals& principals, bool privilegesChanged) {
+   for (const std::string& group : principals.groups) {
+      _changedGroups[group] = GetNextStamp();
+      _groups.reset();
+   }
+   const auto isInAGroup = [&](const Concerned::User& user) TARVEX_REQUIRES(this) {
+      try {
+         GroupAnswers::Member& member = _answers->Get(user.name, user.token);
+         return std::any_of(principals.groups.begin(), principals.groups.end(),
+                            [&](const std::string& group) TARVEX_REQUIRES(this) {
+                               return _answers->IsMember(group, member) != Match::kNo;
+                            });
+      } catch (const std::exception&) {
+         return true;  // nobody can say
+      }
    };
    std::set<std::string> affected;
-   try {
-      for (const UserCache::User& user : _userCache->GetUsers()) {
-         if (isAffected(*user.data)) {
-            affected.insert(user.data->GetUser());
-         }
+   for (const Concerned::User& user : FindConcerned(principals).users) {
+      if (user.isAffected || isInAGroup(user)) {
+         affected.insert(user.name);
       }
-   } catch (const std::exception&) {
-      // Nobody can say who is in the group, so it may be anybody.
-      RefreshAllUsers(privilegesChanged);
-      return;
    }
-   RefreshUsers(affected, privilegesChanged, groups);
-}
-
-void AuthorizeManager::RefreshAllUsers(bool privilegesChanged) {
-   std::set<std::string> all;
-   for (const UserCache::User& user : _userCache->GetUsers()) {
-      all.insert(user.data->GetUser());
-   }
-   GroupInfoCache groups(*_directory, _logger.Get());
-   RefreshUsers(all, privilegesChanged, groups);
-}
-
-void AuthorizeManager::RefreshUsers(const std::set<std::string>& users, bool privilegesChanged,
-                                    GroupInfoCache& groups) {
-   if (users.empty()) {
+   if (affected.empty()) {
       return;
    }
    for (const UserCache::User& user : _userCache->GetUsers()) {
-      if (!users.contains(user.data->GetUser())) {
+      if (!affected.contains(user.data->GetUser())) {
          continue;
       }
       try {
-         Refresh(*user.data, groups);
+         Refresh(*user.data);
       } catch (const std::exception& exception) {
          LogTo(_logger.Get(), Logger::kWarning,
                "[Authorize] Failed to recalculate permissions for user session %1: %2",
@@ -281,7 +428,7 @@ void AuthorizeManager::RefreshUsers(const std::set<std::string>& users, bool pri
       }
    }
    try {
-      _model->OnEffectiveRoleChanges(users, privilegesChanged);
+      _model->OnEffectiveRoleChanges(affected, privilegesChanged);
    } catch (const std::exception& exception) {
       LogTo(_logger.Get(), Logger::kWarning,
             "[Authorize] Failed to notify effective role changes: %1", exception.what());

@@ -160,6 +160,18 @@ public:
             throw std::runtime_error("no paths");
          }
       };
+      // While the directory is asked, others go on.
+      directory->onAnswer = [this] {
+         if (manager && manager->IsUnlocked() && !_isBetween && Pick(8) == 0) {
+            _isBetween = true;
+            try {
+               _between += " meanwhile " + Change();
+            } catch (const std::exception& exception) {
+               _between += std::string(" meanwhile failed: ") + exception.what();
+            }
+            _isBetween = false;
+         }
+      };
       Restart();
    }
 
@@ -170,11 +182,13 @@ public:
       directory->unreachable = Pick(6) == 0 ? kPrincipals[2 + Pick(2)] : "";
       _hasFailed = directory->isDown || !directory->unreachable.empty();
       std::string done;
+      _between.clear();
       try {
          done = Change();
       } catch (const std::exception& exception) {
          done = std::string("failed: ") + exception.what();
       }
+      done += _between;
       _refusal = _lostPath = 0;
       _removesList = directory->isDown = false;
       directory->unreachable.clear();
@@ -232,7 +246,7 @@ private:
       const bool propagate = Pick(2) == 0;
       const Ref<AuthEntity> object = model->Get(entity);
       const bool isGroup = directory->groups.contains(user);
-      switch (Pick(10)) {
+      switch (Pick(11)) {
          default:
             manager->CreateACE(object.Get(), user, isGroup, role, propagate);
             return "grant " + user + " " + std::to_string(role) + " on " + entity;
@@ -267,10 +281,47 @@ private:
                manager->RemoveAssociatedACL(entity);
             }
             return "remove all on " + entity;
+         case 8:
+            return ChangeMembers(object.Get(), role, propagate);
          case 7:
-            Restart();
+            if (!_isBetween) {
+               Restart();
+            }
             return "restart";
       }
+   }
+
+   // The members of a group count from the next change of its permissions on.
+   std::string ChangeMembers(AuthEntity* entity, int32_t role, bool propagate) {
+      const std::string group = kPrincipals[2 + Pick(2)];
+      const std::string user = kUsers[Pick(2)];
+      const auto exchange = [&] {
+         std::set<std::string>& members = directory->groups[group];
+         if (members.erase(user) == 0) {
+            members.insert(user);
+         }
+      };
+      exchange();
+      const bool wasBetween = std::exchange(_isBetween, true);
+      const std::unique_ptr<bool, std::function<void(bool*)>> restore(
+            &_isBetween, [=](bool* isBetween) { *isBetween = wasBetween; });
+      try {
+         switch (Pick(3)) {
+            case 0:
+               manager->RemoveACE(entity, group, true);
+               break;
+            case 1:
+               manager->ModifyACE(entity, group, true, role, propagate);
+               break;
+            default:
+               manager->CreateACE(entity, group, true, role, propagate);
+         }
+      } catch (...) {
+         exchange();
+         throw;
+      }
+      return user + " joins or leaves " + group + ", whose permission on " + entity->GetId() +
+             " changes";
    }
 
    void Restart() {
@@ -318,6 +369,8 @@ private:
    int _lostPath = 0;  // the same for questions about the tree
    bool _removesList = false;
    bool _hasFailed = false;
+   bool _isBetween = false;
+   std::string _between;
 };
 
 }  // namespace

@@ -142,6 +142,16 @@ std::list<std::string> Roles::GetIds(const PrivSet& set) const {
    return ids;
 }
 
+PrivSet Roles::GetSet(const std::list<std::string>& ids) const {
+   PrivSet set;
+   for (const std::string& id : ids) {
+      if (const auto privilege = _privileges.find(id); privilege != _privileges.end()) {
+         set.set(privilege->second->index);
+      }
+   }
+   return set;
+}
+
 std::list<std::string> Roles::GetStoredIds(const PrivSet& set) const {
    return GetIds(set & ~ImpliedPrivileges());
 }

@@ -40,7 +40,9 @@ public:
    const std::list<Ref<Privilege>>& GetPrivilegeList() const { return _privilegeList; }
    // The ids of the privileges in a set, in their order.
    std::list<std::string> GetIds(const PrivSet& set) const;
-   // The same without those that every role has: what is stored with a role.
+   // The other way round. Unknown ids are left out.
+   PrivSet GetSet(const std::list<std::string>& ids) const;
+   // The ids without those that every role has: what is stored with a role.
    std::list<std::string> GetStoredIds(const PrivSet& set) const;
    // The set without what is no privilege, and with what every role grants.
    PrivSet Complete(const PrivSet& set) const;

@@ -37,6 +37,10 @@ void UserCache::Add(const AuthorizeSessionObject* session, const std::string& se
                     const Ref<UserData>& data) {
    const MutexLock lock(_mutex);
    Connected& user = _users[data->GetUser()];
+   if (user.data && user.data != data) {
+      user.data->SetConnectedTo(nullptr);
+      user.sessionIds.clear();
+   }
    user.data = data;
    user.sessionIds.emplace(session, sessionId);
    data->SetConnectedTo(this);
@@ -52,9 +56,9 @@ void UserCache::Remove(const AuthorizeSessionObject* session, UserData& data) {
    }
 }
 
-AuthorizeSessionObject::AuthorizeSessionObject(Session& session, const std::string& user, bool root,
+AuthorizeSessionObject::AuthorizeSessionObject(Session& session, const std::string& user,
                                                Ref<UserCache> userCache, Ref<UserData> userData)
-      : _user(user), _root(root), _userCache(std::move(userCache)), _userData(std::move(userData)) {
+      : _user(user), _userCache(std::move(userCache)), _userData(std::move(userData)) {
    if (_userData) {
       _userCache->Add(this, session.GetId(), _userData);
    }

@@ -40,6 +40,7 @@ private:
       std::map<const AuthorizeSessionObject*, std::string> sessionIds;
    };
 
+   // Other data of the same name belongs to nobody from then on.
    void Add(const AuthorizeSessionObject* session, const std::string& sessionId,
             const Ref<UserData>& data);
    void Remove(const AuthorizeSessionObject* session, UserData& data);
@@ -49,26 +50,28 @@ private:
    std::atomic<uint64_t> _maxEntityCache;
 };
 
-// What a session has of the authorization. Once it is closed it grants nothing.
+// What a session has of the authorization. Once it is closed, or its user's name has become another
+// account's, it grants nothing.
 class AuthorizeSessionObject final : public SessionAuthData, public ObjectImpl {
 public:
-   // A session with root access has no data: it may do everything.
-   AuthorizeSessionObject(Session& session, const std::string& user, bool root,
-                          Ref<UserCache> userCache, Ref<UserData> userData);
+   // Without data the session has root access: it may do everything.
+   AuthorizeSessionObject(Session& session, const std::string& user, Ref<UserCache> userCache,
+                          Ref<UserData> userData = nullptr);
    ~AuthorizeSessionObject() override { SessionClosed(); }
 
-   std::string GetUserName() override { return _closed ? std::string() : _user; }
+   std::string GetUserName() override { return IsOver() ? std::string() : _user; }
    void SessionClosed() override;
    void GetStats(PerfCounter::LwStatsBuilder&) override {}
 
    bool BelongsTo(const UserCache& userCache) const { return _userCache == &userCache; }
-   bool IsRoot() const { return _root && !_closed; }
+   bool IsRoot() const { return !_userData && !_closed; }
    // Lives as long as this object.
-   UserData* GetUserData() const { return _closed ? nullptr : _userData.Get(); }
+   UserData* GetUserData() const { return IsOver() ? nullptr : _userData.Get(); }
 
 private:
+   bool IsOver() const { return _closed || (_userData && !_userData->IsConnectedTo(*_userCache)); }
+
    const std::string _user;
-   const bool _root;
    const Ref<UserCache> _userCache;
    const Ref<UserData> _userData;
    std::atomic<bool> _closed{false};

@@ -37,10 +37,8 @@ bool Inherit(const UserEntries& entries, const EntityPath& path, const Roles& ro
 
 }  // namespace
 
-UserData::UserData(const std::string& user, Ref<System::AuthTokenHelper> token,
-                   uint64_t maxEntityCache)
+UserData::UserData(const std::string& user, uint64_t maxEntityCache)
       : _user(user),
-        _token(std::move(token)),
         _cache(new EntityCache(maxEntityCache)),
         _rights(std::make_unique<UserRights>()) {}
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -22,12 +23,21 @@ struct UserRights;
 // about it.
 class TARVEX_API UserData : public ObjectImpl {
 public:
-   UserData(const std::string& user, Ref<System::AuthTokenHelper> token, uint64_t maxEntityCache);
+   UserData(const std::string& user, uint64_t maxEntityCache);
 
    // As the session authenticated it.
    const std::string& GetUser() const { return _user; }
    const Ref<System::AuthTokenHelper>& GetToken() const { return _token; }
-   void SetToken(Ref<System::AuthTokenHelper> token) { _token = std::move(token); }
+   // With the groups that could not be asked when the token was new. It may lack them, so that a
+   // "no" for them says nothing until there is another token.
+   void SetToken(Ref<System::AuthTokenHelper> token, std::unordered_set<std::string> doubted) {
+      _token = std::move(token);
+      _doubted = std::move(doubted);
+   }
+   const std::unordered_set<std::string>& GetDoubted() const { return _doubted; }
+   // The stamp of the newest answer of the directory that the rights rest on.
+   uint64_t GetLastAsked() const { return _lastAsked; }
+   void SetLastAsked(uint64_t stamp) { _lastAsked = std::max(_lastAsked, stamp); }
    EntityCache& GetCache() const { return *_cache; }
    const UserRights& GetRights() const { return *_rights; }
    // Whether these users include this one. Once its last session has ended it belongs to nobody,
@@ -61,6 +71,8 @@ private:
 
    const std::string _user;
    Ref<System::AuthTokenHelper> _token;
+   std::unordered_set<std::string> _doubted;
+   uint64_t _lastAsked = 0;
    const Ref<EntityCache> _cache;
    const std::unique_ptr<UserRights> _rights;
    std::atomic<bool> _viewOnRoot{false};

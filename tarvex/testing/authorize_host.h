@@ -32,6 +32,8 @@ public:
    bool isDown = false;
    std::string unreachable;   // the one name that it cannot look up
    bool needsTokens = false;  // to tell who is in a group
+   // Called between each answer and its return, so that the answer can be outdated.
+   std::function<void()> onAnswer = [] {};
    std::pair<std::string, bool> defaultPrincipal{"admin", false};
 
    System::AuthResult Authenticate(std::string&, const std::string&,
@@ -47,6 +49,7 @@ public:
       }
       for (const std::string& known : Names(isGroup)) {
          if (IsUserEqual(known, name)) {
+            onAnswer();
             return known;
          }
       }
@@ -66,7 +69,9 @@ public:
       }
       const auto heir = heirs.find(group->GetName());
       const std::string& name = heir == heirs.end() ? group->GetName() : heir->second;
-      return (token || !needsTokens) && groups[name].contains(user);
+      const bool isMember = (token || !needsTokens) && groups[name].contains(user);
+      onAnswer();
+      return isMember;
    }
    bool NormalizePrincipalName(const std::string&, std::string&) override { return false; }
    std::string GetSsoDomainName(const std::string& domain) override { return domain; }

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "tarvex/authorize/user_directory.h"
+#include "tarvex/core/logger.h"
+
+namespace Tarvex::Authorize {
+
+// Whether a permission applies to a user. Unknown: its group could not be asked.
+enum class Match : uint8_t { kNo, kYes, kUnknown };
+
+// Tells what came first, a question or what makes its answer outdated. Each is greater than those
+// before, and none is 0.
+uint64_t GetNextStamp();
+
+// Groups, each with the stamp of the latest change of its permissions; 0 for none.
+using GroupStamps = std::unordered_map<std::string, uint64_t>;
+
+// Whom a logon or a change will concern, and what the directory is to say of them.
+struct Concerned {
+   struct User {
+      std::string name;
+      Ref<System::AuthTokenHelper> token;  // may be null
+      uint64_t lastAsked;  // of the newest answer that the user's present rights rest on
+      bool isAffected;     // else only if the user is in one of the groups below
+   };
+
+   std::vector<User> users;
+   GroupStamps groups;
+   // Those that permissions name. They must be known of all who are affected.
+   std::shared_ptr<const GroupStamps> allGroups;
+};
+
+// What the directory says of who is in which group, during one logon or change. Nothing of it is
+// kept for the next one: a group can go, and its number then means another.
+class GroupAnswers {
+public:
+   // What is known of one user.
+   class Member {
+   public:
+      const std::string& GetUser() const { return _user; }
+      // Of the newest answer.
+      uint64_t GetLastAsked() const { return _lastAsked; }
+
+   private:
+      friend class GroupAnswers;
+
+      struct Answer {
+         uint64_t asked = 0;  // 0: there is none
+         Match match = Match::kNo;
+         // Once a group could not be asked, its "no" says nothing: the token may be from the time
+         // when nobody knew the group.
+         bool isDoubtful = false;
+      };
+
+      std::string _user;
+      Ref<System::AuthTokenHelper> _token;
+      std::vector<Answer> _answers;  // by the index of the group
+      uint64_t _lastAsked = 0;
+   };
+
+   GroupAnswers(UserDirectory& directory, Service::Logger* logger)
+         : _directory(directory), _logger(logger) {}
+
+   // What was asked with another token is forgotten.
+   Member& Get(const std::string& user, const Ref<System::AuthTokenHelper>& token);
+   // Asks unless there is an answer.
+   Match IsMember(const std::string& group, Member& member);
+
+   // Asks for all that is not known, or is outdated: the group's permissions have changed since,
+   // which every later logon has to know, or the user's rights rest on a newer answer, which an
+   // older one must not undo.
+   void Ask(const Concerned& concerned) { GoThrough(concerned, true); }
+   // Forgets what is outdated, and returns whether nothing is left to ask.
+   bool IsComplete(const Concerned& concerned) { return GoThrough(concerned, false); }
+
+private:
+   struct Group {
+      size_t index;
+      uint64_t asked = 0;  // 0: it has not been looked up
+      Match exists = Match::kNo;
+      Ref<UserInfo> info{};  // set when it exists
+   };
+
+   bool GoThrough(const Concerned& concerned, bool ask);
+   Group& GetGroup(const std::string& name);
+   void LookUp(const std::string& name, Group& group) const;
+   void Ask(const std::string& name, Group& group, Member& member);
+
+   UserDirectory& _directory;
+   Service::Logger* const _logger;
+   std::unordered_map<std::string, Group> _groups;
+   std::unordered_map<std::string, Member> _members;
+};
+
+}  // namespace Tarvex::Authorize

@@ -1,0 +1,168 @@
+#include "tarvex/authorize/group_answers.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "tarvex/testing/authorize_host.h"
+
+using namespace AuthorizeHost;
+
+namespace {
+
+// What a logon has made: who the user is, and the groups that were known by then.
+struct Token : public ObjectImpl, public virtual System::AuthTokenHelper {
+   Token(uint32_t user, std::set<std::string> names)
+         : identity{user, 100, {static_cast<uint32_t>(names.size())}}, names(std::move(names)) {}
+   void* GetToken() override { return &identity; }
+
+   Platform::Identity identity;
+   const std::set<std::string> names;
+};
+
+struct TokenDirectory : public Directory {
+   bool IsGroupMember(UserInfo* group, const std::string& user,
+                      System::AuthTokenHelper* token) override {
+      return token ? dynamic_cast<Token*>(token)->names.contains(group->GetName())
+                   : Directory::IsGroupMember(group, user, token);
+   }
+};
+
+class GroupAnswersTest : public testing::Test, protected Host {
+protected:
+   GroupAnswersTest() : Host(Ref<Directory>(new TokenDirectory)) {
+      model->tree = {{"root", {}}, {"a", {"root", ""}}, {"b", {"root", ""}}};
+      model->privileges = {{"Doc.A", "Doc"}, {"Doc.B", "Doc"}};
+      storage->stored.roles = {{1, {"writer", {"Doc.A"}}}, {2, {"other", {"Doc.B"}}}};
+      Store(1, "root", "admin", -1);
+      Store(2, "root", "alice", 1);
+      Start();
+   }
+
+   Ref<Session> LogOn(const std::string& user, uint32_t number, std::set<std::string> groups) {
+      Ref<Session> session;
+      CreateSession(-1, session);
+      manager->AddConnection(session.Get(), user,
+                             Ref<System::AuthTokenHelper>(new Token(number, std::move(groups))),
+                             false);
+      return session;
+   }
+};
+
+}  // namespace
+
+// The directory may take its time, or need a thread that waits for the manager.
+TEST_F(GroupAnswersTest, AreAskedForWhileNobodyWaits) {
+   Grant("a", "staff", 1);
+   Grant("b", "staff", 2);
+   Grant("b", "guests", 1);
+   const Ref<Session> bob = Connect("bob");
+   int answers = 0;
+   directory->onAnswer = [&] {
+      ++answers;
+      EXPECT_TRUE(manager->IsUnlocked());
+   };
+   struct Ignored : public ACEResult {
+      void Add(int32_t, AuthEntity*, const std::string&, bool, int32_t, bool) override {}
+   } ignored;
+   PrivSet set;
+   const std::pair<const char*, std::function<void()>> changes[] = {
+         {"logon", [&] { Connect("alice")->CloseSession(); }},
+         {"grant", [&] { Grant("a", "guests", 1); }},
+         {"modify", [&] { manager->ModifyACE(model->Get("a").Get(), "guests", true, 2, true); }},
+         {"revoke", [&] { Revoke("a", "guests"); }},
+         {"remove all", [&] { manager->RemoveAssociatedACL("a"); }},
+         {"modify role", [&] { manager->ModifyRole(1, "writer", set, false, false); }},
+         {"move role", [&] { manager->MoveRolePermissions(1, 2); }},
+         {"add",
+          [&] {
+             manager->AddPrivileges({{"New.A", "New"}}, false);
+          }},
+         {"store",
+          [&] {
+             manager->AddPrivilegesToStorage({{"New.B", "New"}});
+          }},
+         {"remove",
+          [&] {
+             manager->RemovePrivileges({{"New.A", "New"}});
+          }},
+         {"validate", [&] { manager->ValidateACEs(ignored); }},
+         {"remove role", [&] { manager->RemoveRole(2, false, false); }}};
+   for (const auto& [name, change] : changes) {
+      answers = 0;
+      change();
+      EXPECT_GT(answers, 0) << name;
+   }
+}
+
+TEST_F(GroupAnswersTest, DoNotUndoWhatNewerOnesHaveShut) {
+   Grant("a", "staff", 1);
+   Grant("b", "guests", -5);
+   const Ref<Session> session = Connect("alice");
+   // She is shut out after one of the answers to a change that concerns her, too. The change of her
+   // own permission knows that; it must stay so when the other one is through.
+   int answersBefore = 0;
+   directory->onAnswer = [&] {
+      if (manager->IsUnlocked() && answersBefore-- == 0) {
+         directory->groups["guests"].insert("alice");
+         Grant("a", "alice", 1);
+         EXPECT_FALSE(Has(session, "b", "Doc.A"));
+      }
+   };
+   for (int i = 0; i < 8; ++i) {
+      answersBefore = -1;
+      directory->groups["guests"] = {"bob"};
+      manager->RemoveAssociatedACL("a");
+      Grant("a", "staff", 1);
+      EXPECT_TRUE(Has(session, "b", "Doc.A"));
+      answersBefore = i;
+      Revoke("a", "staff");
+      EXPECT_EQ(Has(session, "b", "Doc.A"), answersBefore >= 0) << i;
+   }
+}
+
+// While a name service is down, a logon knows only a part of the user's groups.
+TEST_F(GroupAnswersTest, AreDoubtedWhileTheTokenMayLackTheGroup) {
+   Grant("b", "guests", -5);
+   Grant("a", "alice", 1);
+   Grant("a", "guests", -5);
+   for (const bool isMember : {true, false}) {
+      directory->unreachable = "guests";
+      const Ref<Session> one = LogOn("alice", 1001, {});
+      EXPECT_TRUE(Has(one, "root", "Doc.A"));
+      EXPECT_FALSE(Has(one, "b", "Doc.A"));
+      directory->unreachable = "";
+      Grant("root", "staff", 2);
+      EXPECT_FALSE(Has(one, "b", "Doc.A"));
+      // Nobody had to ask for the group there: her own permission hid it.
+      Revoke("a", "alice");
+      EXPECT_FALSE(Has(one, "a", "Doc.A"));
+      const Ref<Session> two = LogOn(
+            "alice", 1001, isMember ? std::set<std::string>{"guests"} : std::set<std::string>{});
+      for (const Ref<Session>& session : {one, two}) {
+         EXPECT_EQ(Has(session, "a", "Doc.A"), !isMember);
+         EXPECT_EQ(Has(session, "b", "Doc.A"), !isMember);
+      }
+      Revoke("root", "staff");
+      Grant("a", "alice", 1);
+      one->CloseSession();
+      two->CloseSession();
+   }
+}
+
+TEST_F(GroupAnswersTest, BelongToTheAccountAndNotToItsName) {
+   Grant("root", "staff", 2);
+   Revoke("root", "alice");
+   const Ref<Session> old = LogOn("alice", 1001, {"staff"});
+   EXPECT_TRUE(Has(old, "a", "Doc.B"));
+   const Ref<Session> renewed = LogOn("alice", 1002, {});
+   EXPECT_FALSE(Has(renewed, "a", "Doc.B"));
+   EXPECT_EQ(manager->GetUser(renewed.Get()), "alice");
+   EXPECT_FALSE(Has(old, "a", "Doc.B"));
+   EXPECT_FALSE(manager->HasPrivilege(old.Get(), "Doc.B"));
+   EXPECT_FALSE(manager->HasRootAccess(old.Get()));
+   EXPECT_EQ(manager->GetUser(old.Get()), "");
+   old->CloseSession();
+   Grant("a", "alice", 1);
+   EXPECT_TRUE(Has(renewed, "a", "Doc.A"));
+}
