@@ -23,7 +23,11 @@ struct PermissionText : public ACEResult {
       std::string role;
       bool system;
       std::list<std::string> privileges;
-      manager.GetRole(roleId, role, system, privileges);
+      try {
+         manager.GetRole(roleId, role, system, privileges);
+      } catch (const AuthRoleNotFoundException&) {
+         return;  // somebody has just removed it, with the permission
+      }
       lines.insert(principal + (isGroup ? " (group) " : " ") + role + (propagate ? "+" : ""));
    }
    std::string GetText() const {
@@ -77,6 +81,8 @@ std::string Commands::Run(const std::string& line) {
       return "refused: the file cannot be changed";
    } catch (const AuthMinimumAdminPermissionException&) {
       return "refused: nobody else may do everything";
+   } catch (const AuthPermissionNotFoundException&) {
+      return "refused: there is no such permission";
    } catch (const std::exception& exception) {
       return std::string("refused: ") + exception.what();
    }

@@ -46,12 +46,21 @@ private:
 }  // namespace
 
 Inventory::Inventory(const std::string& path) : _file(path), _treeFile(path) {
+   CheckFile();
    if (!_file.Query("SELECT 1 FROM sqlite_schema").Next()) {
       _file.Run("BEGIN IMMEDIATE");
       _file.Run(kSchema);
       _file.Run("COMMIT");
    }
    LoadTree();
+}
+
+// A part of the permissions would let in whom the others keep out.
+void Inventory::CheckFile() {
+   auto result = _file.Query("PRAGMA quick_check");
+   if (!result.Next() || result.Text(0) != "ok") {
+      throw Tarvex::FileFormatException("the file is damaged: " + result.Text(0));
+   }
 }
 
 // --- The tree ---

@@ -79,6 +79,7 @@ private:
    bool CanMove(const std::string& entity, const std::string& parent) const;
    // From an entity to the root. Both need the mutex.
    std::vector<std::string> GetWayUp(std::string id) const;
+   void CheckFile();
    void LoadTree();
 
    Database _file;  // the manager's, which changes rights under its own lock

@@ -102,6 +102,22 @@ TEST_F(InventoryTest, KeepsAMoveWhenAChangeOfRightsIsUndone) {
    EXPECT_TRUE(inventory->Move("web", "machines"));
 }
 
+TEST_F(InventoryTest, DoesNotStartWithAPartOfItsFile) {
+   const Dialogue rights{{"roles mail", "daemon NoAccess, sudo (group) Admin+"}};
+   auto commands = Start();
+   Expect(*commands, {{"grant mail daemon NoAccess", "granted"}});
+   Expect(*commands, rights);
+   commands.reset();
+   std::filesystem::copy(File(), File() + ".whole");
+   std::filesystem::resize_file(File(), std::filesystem::file_size(File()) - 1000);
+   EXPECT_THROW(Start(), Tarvex::Exception);
+   std::filesystem::rename(File() + ".whole", File());
+   Database(File()).Run("PRAGMA foreign_keys = OFF; DELETE FROM entity WHERE id = 'inventory'");
+   EXPECT_THROW(Start(), Tarvex::Exception);
+   Database(File()).Run("INSERT INTO entity VALUES ('inventory', NULL, NULL)");
+   Expect(*Start(), rights);
+}
+
 TEST_F(InventoryTest, DropsWhatSomebodySpoiled) {
    Start();
    Database(File()).Run(R"(

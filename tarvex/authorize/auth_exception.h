@@ -6,6 +6,9 @@
 #include "tarvex/core/exception.h"
 
 // What the authorization subsystem throws. The fields name what was at fault.
+//
+// Most of them have the same text. Show the class, as the log does for `&exception`, and the
+// fields.
 namespace Tarvex::Authorize {
 
 TARVEX_EXCEPTION(AuthException, Exception, "Authorize Exception");

@@ -82,10 +82,13 @@ public:
    // --- Start and end: manager_start.cpp ---
 
    // Loads what is stored, deletes permissions that no longer fit, and lets the administrator do
-   // everything if nobody may. False when that failed: the reason is logged and the host should not
-   // go on. When only the storage refuses that permission, it is logged, and root sessions alone
-   // can do everything. Takes references on all but the helper. Sessions that were connected before
-   // have no rights until AddConnection gives them new ones.
+   // everything if nobody may. When only the storage refuses that permission, it is logged, and
+   // root sessions alone can do everything. Takes references on all but the helper. Sessions that
+   // were connected before have no rights until AddConnection gives them new ones.
+   //
+   // False when that failed: the reason is logged, and the storage is as it was. A manager that has
+   // started before is in place again, with all that belongs to it; without one the host should not
+   // go on.
    [[nodiscard]] static bool Init(UserDirectory* directory, StorageProvider* storage,
                                   AppModelProvider* model, Service::Logger* logger,
                                   StartupHelper& helper);
@@ -266,6 +269,7 @@ private:
    class ACLChanges;
    class Change;
    struct Logon;
+   struct Unfit;
    struct Collection;
 
    AuthorizeManager(Ref<UserDirectory> directory, Ref<StorageProvider> storage,
@@ -275,10 +279,15 @@ private:
    // Start-up.
    void LoadRoles();
    void LoadAndValidatePermissions(StartupHelper& helper);
-   void LoadACE(const ACEData& record, StartupHelper& helper) TARVEX_REQUIRES(this);
-   void DropStoredACE(int32_t id);
-   void CreateDefaultACE() TARVEX_REQUIRES(this);
-   void StoreDefaultACE(const std::string& principal, bool isGroup) TARVEX_REQUIRES(this);
+   void LoadACE(const Ref<ACEData>& record, std::vector<Unfit>& unfit) TARVEX_REQUIRES(this);
+   void WarnOfEqualNumbers(const std::list<Ref<ACEData>>& records) const;
+   static void TellOfRemoved(const ACEData& record, StartupHelper::Reason reason,
+                             StartupHelper& helper);
+   void DeleteUnfit(const std::vector<Unfit>& unfit);
+   void CreateDefaultACE(const std::vector<Unfit>& unfit) TARVEX_REQUIRES(this);
+   // False when the storage refuses it.
+   bool StoreDefaultACE(const std::string& principal, bool isGroup, const std::vector<Unfit>& unfit)
+         TARVEX_REQUIRES(this);
 
    // Questions.
    bool HasEntityPrivilegeInt(UserData* data, AuthEntity* entity, const std::string& privilegeId,

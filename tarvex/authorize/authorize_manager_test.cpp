@@ -137,6 +137,61 @@ TEST_F(AuthorizeManagerTest, DoesNotStartWithoutRules) {
    EXPECT_EQ(instance, nullptr);
 }
 
+// The tree was not complete, or the storage gave up in the middle.
+TEST_F(AuthorizeManagerTest, ChangesNothingByAStartThatFails) {
+   Store(2, "root", "alice", 1);
+   Store(3, "a", "alice", -5);
+   Store(4, "b", "alice", 77);
+   ASSERT_TRUE(Start());
+   EXPECT_EQ(removed, Texts{"alice on b: 3"});
+   Store(4, "b", "alice", 77);
+   const std::string stored = StoredPermissions();
+   const Ref<AuthorizeManager> before = manager;
+   const Ref<Session> session = Connect("alice");
+   const auto expectNothingChanged = [&] {
+      EXPECT_FALSE(Start());
+      EXPECT_EQ(removed, Texts());
+      EXPECT_EQ(StoredPermissions(), stored);
+      EXPECT_EQ(manager, before);
+      EXPECT_FALSE(Has(session, "a", "Doc.A"));
+      EXPECT_TRUE(Has(session, "b", "Doc.A"));
+   };
+   const auto tree = model->tree;
+   model->tree.clear();
+   directory->defaultPrincipal = {"nobody", false};
+   EXPECT_FALSE(Start());
+   EXPECT_EQ(removed, Texts());
+   EXPECT_EQ(StoredPermissions(), stored);
+   model->tree = tree;
+   directory->defaultPrincipal = {"admin", false};
+   storage->onLoad = [](auto&) { throw IOException("the file is damaged"); };
+   expectNothingChanged();
+   // The administrator would have to come in the place of a permission that goes.
+   storage->onLoad = [](auto&) {};
+   storage->stored.permissions.at(1)->roleId = 77;
+   const std::string withoutAdmin = StoredPermissions();
+   storage->refuses = [](const std::string& operation) { return operation == "commit"; };
+   EXPECT_FALSE(Start());
+   EXPECT_EQ(StoredPermissions(), withoutAdmin);
+   storage->refuses = [](const std::string&) { return false; };
+   EXPECT_TRUE(Start());
+   EXPECT_NE(manager, before);
+   EXPECT_EQ(StoredPermissions(), "alice@root=1+ alice@a=-5+ admin@root=-1+ ");
+}
+
+TEST_F(AuthorizeManagerTest, OutlivesAStorageThatIsSlowToFinish) {
+   std::function<void()> finish;
+   storage->onShutdown = [&](const std::function<void()>& done) { finish = done; };
+   Start();
+   AuthorizeManager::Shutdown();
+   Start();
+   finish();
+   Ref<AuthorizeManager> instance;
+   AuthorizeManager::GetInstance(instance);
+   EXPECT_EQ(instance, manager);
+   storage->onShutdown = [](const std::function<void()>& done) { done(); };
+}
+
 // --- Sessions ---
 
 TEST_F(AuthorizeManagerTest, AnswersForEveryKindOfSession) {
@@ -530,6 +585,23 @@ TEST_F(AuthorizeManagerTest, TellsTheHostOfRoles) {
    EXPECT_EQ(first, second);
 }
 
+TEST_F(AuthorizeManagerTest, KeepsThePrivilegesOfAPluginThatIsNotLoaded) {
+   storage->stored.roles[1].privileges = {"Doc.A", "Plugin.Use"};
+   Start();
+   Grant("a", "alice", 1);
+   const Ref<Session> session = Connect("alice");
+   PrivSet set = SetOf({"Doc.B"});
+   manager->ModifyRole(1, "author", set, false, false);
+   EXPECT_EQ(storage->stored.roles[1].privileges, (std::list<std::string>{"Doc.B", "Plugin.Use"}));
+   manager->AddPrivileges({{"Plugin.Use", "Plugin"}, {"Plugin.Other", "Plugin"}}, false);
+   EXPECT_TRUE(Has(session, "a", "Plugin.Use"));
+   EXPECT_FALSE(Has(session, "a", "Plugin.Other"));
+   EXPECT_THROW(manager->RemovePrivileges({{"Plugin.Use", "Plugin"}}),
+                AuthPrivilegeRoleExistsException);
+   manager->ModifyRole(1, "author", set, false, false);
+   EXPECT_EQ(storage->stored.roles[1].privileges, std::list<std::string>{"Doc.B"});
+}
+
 TEST_F(AuthorizeManagerTest, LetsCallbacksChangeRoles) {
    Start();
    Grant("a", "alice", 1);
@@ -742,6 +814,27 @@ TEST_F(AuthorizeManagerTest, TellsBothPermissionsOnTheRootApart) {
    manager->RemoveRole(1, false, false);
    EXPECT_EQ(StoredPermissions(), "admin@root=-1+ alice@root=-2+ alice@a=-2+ ");
    EXPECT_TRUE(Has(session, "d", "System.Read"));
+}
+
+// As after a merge of two tables by hand.
+TEST_F(AuthorizeManagerTest, TellsPermissionsWithOneNumberApart) {
+   const CapturedLog log;
+   storage->onLoad = [](std::list<Ref<ACEData>>& permissions) {
+      permissions.push_back(MakeRef<ACEData>(7, "a", "alice", false, -5, true, false));
+      permissions.push_back(MakeRef<ACEData>(7, "a", "bob", false, 1, true, false));
+   };
+   Start();
+   const Texts lines = log.Lines();
+   EXPECT_TRUE(std::any_of(lines.begin(), lines.end(), [](const std::string& line) {
+      return line.find("have the number 7: that of alice on a and that of bob on a") != line.npos;
+   }));
+   Grant("root", "alice", 1);
+   const Ref<Session> session = Connect("alice");
+   for (const char* const user : {"bob", "alice"}) {
+      EXPECT_FALSE(Has(session, "a", "Doc.A"));
+      Revoke("a", user);
+   }
+   EXPECT_TRUE(Has(session, "a", "Doc.A"));
 }
 
 TEST_F(AuthorizeManagerTest, ListsThePermissionsThatReachAnEntity) {

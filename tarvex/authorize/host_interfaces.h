@@ -15,8 +15,9 @@
 //
 // The manager calls all of it from the threads that call the manager, and mostly while it holds its
 // own lock. So none of it may wait for a thread that waits for the manager. It may ask the manager
-// and list. What is called because of a change may also call CreateRoleWithId, ModifyRole and
-// RemoveRole. All other changes hang.
+// and list. Only the notifications, which are called On..., and StorageProvider::LoadACEs may also
+// call CreateRoleWithId, ModifyRole and RemoveRole. All other changes hang, or find the manager in
+// the middle of its own.
 namespace Tarvex::Authorize {
 
 struct PrivilegeDef {
@@ -109,8 +110,8 @@ public:
 class TARVEX_API AppModelProvider : public virtual Object {
 public:
    virtual void GetPrivilegeDefs(std::list<PrivilegeDef>& privileges) = 0;
-   // False when the tree lacks it. The tree must be complete before AuthorizeManager::Init: that
-   // deletes the permissions of unknown entities.
+   // False when the tree lacks it. The tree must be complete before AuthorizeManager::Init: when
+   // that succeeds, it deletes the permissions of unknown entities.
    virtual bool GetEntity(const std::string& id, Ref<AuthEntity>& entity) = 0;
    virtual void GetRootEntity(Ref<AuthEntity>& root) = 0;
    // The client for whom the calling thread works. Adds no reference. Null is the server itself,
@@ -118,6 +119,8 @@ public:
    virtual Session* GetCurrentSession() = 0;
    // Fills in the paths of the entities named. The flag is always true.
    virtual void GetEntityPaths(bool flag, std::vector<EntityPath>& paths) = 0;
+   // The notifications come under the manager's lock. They may not wait for a client.
+   //
    // The rights of these connected users may have changed: because roles or privileges did, or
    // permissions.
    virtual void OnEffectiveRoleChanges(const std::set<std::string>& users,
@@ -128,7 +131,8 @@ public:
                                const std::list<std::string>& privilegeIds,
                                const std::list<std::string>& added,
                                const std::list<std::string>& removed) = 0;
-   // Also for each role that was loaded.
+   // Also for each role that was loaded. For these it comes within Init: GetInstance has no manager
+   // yet, or the one before.
    virtual void OnRoleCreated(int32_t id, const std::string& name,
                               const std::list<std::string>& privilegeIds) = 0;
    // True keeps the privilege out of the role NoCryptoAdmin.
@@ -136,7 +140,7 @@ public:
    virtual void OnRoleRemoved(int32_t id, const std::string& name) = 0;
 };
 
-// Hears of stored permissions that the start-up deletes.
+// Hears of stored permissions that the start-up has deleted.
 class TARVEX_API StartupHelper : public virtual Object {
 public:
    enum Reason : int32_t {

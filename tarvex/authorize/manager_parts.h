@@ -19,8 +19,9 @@
 //    of connected users. Under it the manager calls the storage and the host's model, however long
 //    they need. Names and groups, and the paths for a check, are asked for before; only what comes
 //    meanwhile, time and again, is asked for under it. Lists are given after it.
-//    Under the write lock, storage and model may ask the manager, list, and call CreateRoleWithId,
-//    ModifyRole and RemoveRole; under the read lock they may ask and list. Anything else hangs.
+//    Under the lock, storage and model may ask the manager and list. The notifications and
+//    LoadACEs, which come under the write lock, may also call CreateRoleWithId, ModifyRole and
+//    RemoveRole. Anything else hangs, or changes lists that the manager goes through.
 // 3. One of these, never two, for a look into a table and with no call to anybody: the user
 //    cache's, an entity cache's, that of the internal users. They are also taken without the
 //    manager's, so that a session can end, and a known answer be given, while the manager waits for

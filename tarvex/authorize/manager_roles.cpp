@@ -337,12 +337,13 @@ void AuthorizeManager::CreateRoleWithId(const std::string& name, const PrivSet& 
 void AuthorizeManager::ModifyRole(int32_t roleId, const std::string& name, PrivSet& privileges,
                                   bool system, bool failOnDuplicateName) {
    PrivilegesByName wanted(privileges);
+   Ref<Role> role;
    Principals holders;
    const Change lock(
          this,
          [&](Principals& concerned) TARVEX_REQUIRES(this) {
             wanted.Update(*_roles);
-            const Ref<Role> role = FindChangeableRole(roleId, system);
+            role = FindChangeableRole(roleId, system);
             if (failOnDuplicateName && IsNameTaken(name, roleId)) {
                const std::string message = ASPrint("Role with name '%1' already exists", name);
                LogTo(_logger.Get(), Logger::kWarning, "%1", message);
@@ -362,7 +363,9 @@ void AuthorizeManager::ModifyRole(int32_t roleId, const std::string& name, PrivS
    }
    if (!system) {
       const auto data = MakeRef<RoleData>(roleId, name);
-      ThrowUnlessStored(_storage->ModifyRole(data.Get(), _roles->GetStoredIds(privileges)));
+      std::list<std::string> ids = _roles->GetStoredIds(privileges);
+      ids.insert(ids.end(), role->unknownPrivileges.begin(), role->unknownPrivileges.end());
+      ThrowUnlessStored(_storage->ModifyRole(data.Get(), ids));
    }
    const std::function<void()> notify = _roles->ModifyRole(roleId, name, privileges);
    ++_changes;
@@ -462,7 +465,7 @@ bool AuthorizeManager::FindOrCreateEphemeralRole(const std::string& prefix,
          "New ephemeral role created: roleId=[%1]; name=[%2]; privilege=[%3]", id, name,
          Join(_roles->GetIds(privileges), ", "));
    roleId = id;
-   _roles->CreateRole(id, name, privileges, false);
+   _roles->CreateRole(id, name, privileges);
    return true;
 }
 

@@ -3,16 +3,57 @@
 #include "tarvex/authorize/manager_parts.h"
 #include "tarvex/core/app_settings.h"
 #include "tarvex/core/read_setting.h"
+#include "tarvex/logging/log_exception.h"
 
 // The life of the manager: what it loads, and who reaches it.
 namespace Tarvex::Authorize {
 
 namespace {
 
-StaticAtomicRef<AuthorizeManager> sInstance;
-StaticAtomicRef<UserDirectory> sUserDirectory;
-StaticAtomicRef<StorageProvider> sStorageProvider;
-StaticAtomicRef<AppModelProvider> sAppModelProvider;
+// What the host can reach. It is replaced as a whole.
+struct Reachable : public ObjectImpl {
+   Ref<AuthorizeManager> manager;
+   Ref<UserDirectory> directory;
+   Ref<StorageProvider> storage;
+   Ref<AppModelProvider> model;
+   bool hasStarted = false;
+   // Set when the storage has finished. The storage keeps this, and nothing else of it.
+   const std::shared_ptr<std::atomic<bool>> isOver = std::make_shared<std::atomic<bool>>(false);
+};
+
+StaticAtomicRef<Reachable> sReachable;
+constinit Platform::Mutex sReplacing;
+
+template <typename T>
+Ref<T> Read(Ref<T> Reachable::*part) {
+   const Ref<Reachable> reachable = sReachable.Read();
+   return reachable ? reachable.Get()->*part : Ref<T>();
+}
+
+// Brings back what was there before, however an Init ends that does not succeed.
+class StartAttempt {
+public:
+   StartAttempt() : _before(sReachable.Read()) {}
+   StartAttempt(const StartAttempt&) = delete;
+   StartAttempt& operator=(const StartAttempt&) = delete;
+   ~StartAttempt() {
+      if (!_hasSucceeded && _before && _before->hasStarted) {
+         const Platform::MutexLock lock(sReplacing);
+         if (!*_before->isOver) {
+            sReachable.Write(_before);
+         }
+      }
+   }
+
+   Ref<AuthorizeManager> GetManagerBefore() const {
+      return _before ? _before->manager : Ref<AuthorizeManager>();
+   }
+   void Succeed() { _hasSucceeded = true; }
+
+private:
+   const Ref<Reachable> _before;
+   bool _hasSucceeded = false;
+};
 
 uint64_t ReadMaxEntityCache() {
    return static_cast<uint64_t>(Service::ReadSetting<int64_t>(
@@ -37,14 +78,24 @@ AuthorizeManager::~AuthorizeManager() = default;
 
 bool AuthorizeManager::Init(UserDirectory* directory, StorageProvider* storage,
                             AppModelProvider* model, Logger* logger, StartupHelper& helper) {
-   sUserDirectory.Write(directory);
-   sStorageProvider.Write(storage);
-   sAppModelProvider.Write(model);
+   StartAttempt attempt;
+   const auto publish = [&](Ref<AuthorizeManager> manager) {
+      const auto reachable = MakeRef<Reachable>();
+      reachable->manager = std::move(manager);
+      reachable->directory = directory;
+      reachable->storage = storage;
+      reachable->model = model;
+      sReachable.Write(reachable);
+      return reachable;
+   };
+   publish(attempt.GetManagerBefore());
    try {
       const Ref<AuthorizeManager> manager(
             new AuthorizeManager(directory, storage, model, logger, ReadMaxEntityCache()));
-      sInstance.Write(manager);
+      const Ref<Reachable> reachable = publish(manager);
       manager->LoadAndValidatePermissions(helper);
+      reachable->hasStarted = true;
+      attempt.Succeed();
       return true;
    } catch (const Exception& exception) {
       LogTo(logger, Logger::kError, "[Auth] Failed to initialize: <%1>", &exception);
@@ -53,30 +104,37 @@ bool AuthorizeManager::Init(UserDirectory* directory, StorageProvider* storage,
 }
 
 void AuthorizeManager::GetInstance(Ref<AuthorizeManager>& instance) {
-   instance = sInstance.Read();
+   instance = Read(&Reachable::manager);
 }
 
 void AuthorizeManager::GetUserDirectory(Ref<UserDirectory>& directory) {
-   directory = sUserDirectory.Read();
+   directory = Read(&Reachable::directory);
 }
 
 void AuthorizeManager::GetStorageProvider(Ref<StorageProvider>& storage) {
-   storage = sStorageProvider.Read();
+   storage = Read(&Reachable::storage);
 }
 
 void AuthorizeManager::GetAppModelProvider(Ref<AppModelProvider>& model) {
-   model = sAppModelProvider.Read();
+   model = Read(&Reachable::model);
 }
 
+// A storage may finish after the next Init.
 void AuthorizeManager::Shutdown() {
-   if (const Ref<StorageProvider> storage = sStorageProvider.Read()) {
-      storage->Shutdown([] {
-         sInstance.Write(nullptr);
-         sUserDirectory.Write(nullptr);
-         sStorageProvider.Write(nullptr);
-         sAppModelProvider.Write(nullptr);
-      });
+   const Ref<Reachable> reachable = sReachable.Read();
+   if (!reachable || !reachable->storage) {
+      return;
    }
+   const Ref<StorageProvider>& storage = reachable->storage;
+   storage->Shutdown([isOver = reachable->isOver] {
+      *isOver = true;
+      Ref<Reachable> released;
+      const Platform::MutexLock lock(sReplacing);
+      released = sReachable.Read();
+      if (released && released->isOver == isOver) {
+         sReachable.Write(nullptr);
+      }
+   });
 }
 
 void AuthorizeManager::LoadRoles() {
@@ -85,99 +143,152 @@ void AuthorizeManager::LoadRoles() {
    for (const Ref<RoleData>& role : roles) {
       std::list<std::string> ids;
       _storage->LoadRolePrivileges(role->id, ids);
-      PrivSet privileges;
+      std::set<std::string> unknown;
       for (const std::string& id : ids) {
          Ref<Privilege> privilege;
-         if (_roles->FindPrivilege(id, privilege)) {
-            privileges.set(privilege->index);
-         } else {
+         if (!_roles->FindPrivilege(id, privilege)) {
             LogTo(_logger.Get(), Logger::kError, "Role referred to invalid privilege %1, ignoring",
                   id);
+            unknown.insert(id);
          }
       }
-      _roles->CreateRole(role->id, role->name, privileges, false);
+      _roles->CreateRole(role->id, role->name, _roles->GetSet(ids), std::move(unknown));
    }
 }
 
-// A permission that the storage does not give up now is met again at the next start.
-void AuthorizeManager::DropStoredACE(int32_t id) {
-   try {
-      StorageTransaction transaction(*_storage);
-      ThrowUnlessStored(_storage->DeleteACE(id));
-      transaction.Commit();
-   } catch (const AuthStorageException&) {
-      LogTo(_logger.Get(), Logger::kError, "Failed to delete ACE from storage. ACE ID: %1.", id);
-   }
-}
+// A stored permission that does not fit, and what the host hears of it.
+struct AuthorizeManager::Unfit {
+   Ref<ACEData> record;
+   std::optional<StartupHelper::Reason> reason;
+};
 
-void AuthorizeManager::LoadACE(const ACEData& record, StartupHelper& helper) {
-   const auto remove = [&](StartupHelper::Reason reason) {
-      helper.PermissionRemoved(record.entityId, record.principal, record.isGroup, record.roleId,
-                               reason);
-      DropStoredACE(record.id);
-   };
+void AuthorizeManager::LoadACE(const Ref<ACEData>& record, std::vector<Unfit>& unfit) {
    Ref<AuthEntity> entity;
-   if (!_model->GetEntity(record.entityId, entity) || ValidateInternalUser(record.principal)) {
+   if (!_model->GetEntity(record->entityId, entity) || ValidateInternalUser(record->principal)) {
       LogTo(_logger.Get(), Logger::kError, "Removing invalid permission %1: unknown entity",
-            record.id);
-      DropStoredACE(record.id);
+            record->id);
+      unfit.push_back({record, std::nullopt});
       return;
    }
    try {
-      const Ref<Role> role = ValidateNewACE(*entity, record.roleId, record.principal,
-                                            record.isGroup, record.secondary, false);
+      const Ref<Role> role = ValidateNewACE(*entity, record->roleId, record->principal,
+                                            record->isGroup, record->secondary, false);
       Ref<ACL>& list = _acls[entity->GetId()];
       if (!list) {
          list = new ACL(entity->GetId(), entity->IsRoot());
       }
       // The directory need not answer for a start: groups are looked up when they are needed.
       const UserValidationResult unresolved(UserValidationResult::kUnresolved, nullptr);
-      list->AddACE(MakeACE(record.id, record.principal, record.isGroup, role, record.propagate,
+      list->AddACE(MakeACE(record->id, record->principal, record->isGroup, role, record->propagate,
                            unresolved, _logger.Get()),
-                   record.secondary, *_directory);
+                   record->secondary, *_directory);
    } catch (const AuthEntityNotFoundException& exception) {
       LogTo(_logger.Get(), Logger::kError, "Removing invalid permission %1: entity %2 not found",
-            record.id, exception.entityId);
-      remove(StartupHelper::kEntityNotFound);
+            record->id, exception.entityId);
+      unfit.push_back({record, StartupHelper::kEntityNotFound});
    } catch (const AuthRoleNotFoundException& exception) {
       LogTo(_logger.Get(), Logger::kError,
-            "Removing invalid permission %1: role with id %2 not found", record.id,
+            "Removing invalid permission %1: role with id %2 not found", record->id,
             exception.roleId);
-      remove(StartupHelper::kRoleNotFound);
+      unfit.push_back({record, StartupHelper::kRoleNotFound});
    } catch (const AuthAlreadyExistsException&) {
       LogTo(_logger.Get(), Logger::kError,
-            "Removing invalid permission %1: permission already exists", record.id);
-      remove(StartupHelper::kAlreadyExists);
+            "Removing invalid permission %1: permission already exists", record->id);
+      unfit.push_back({record, StartupHelper::kAlreadyExists});
    } catch (const AuthException&) {
       LogTo(_logger.Get(), Logger::kError, "Removing invalid permission %1: unknown error",
-            record.id);
-      remove(StartupHelper::kOther);
+            record->id);
+      unfit.push_back({record, StartupHelper::kOther});
    }
 }
 
+// Whatever does not fit is deleted by the last step that can fail, so that a start which fails
+// leaves the storage as it was. Until then a missing tree may be the reason.
 void AuthorizeManager::LoadAndValidatePermissions(StartupHelper& helper) {
    const WriteHolder lock(this);
-   std::list<Ref<ACEData>> records;
-   _storage->LoadACEs(records);
-   // Below the root a secondary permission would take the place of a primary one that comes later.
-   std::list<Ref<ACEData>> secondary;
-   for (auto record = records.begin(); record != records.end();) {
-      const auto next = std::next(record);
-      if ((*record)->secondary) {
-         secondary.splice(secondary.end(), records, record);
+   std::vector<Unfit> unfit;
+   try {
+      std::list<Ref<ACEData>> records;
+      _storage->LoadACEs(records);
+      WarnOfEqualNumbers(records);
+      // Below the root a secondary permission would take the place of a primary one that comes
+      // later.
+      std::list<Ref<ACEData>> secondary;
+      for (auto record = records.begin(); record != records.end();) {
+         const auto next = std::next(record);
+         if ((*record)->secondary) {
+            secondary.splice(secondary.end(), records, record);
+         }
+         record = next;
       }
-      record = next;
+      records.splice(records.end(), secondary);
+      for (const Ref<ACEData>& record : records) {
+         LoadACE(record, unfit);
+      }
+      if (HasFullAdministrator(nullptr, false)) {
+         DeleteUnfit(unfit);
+      } else {
+         CreateDefaultACE(unfit);
+      }
+      ++_changes;
+   } catch (...) {
+      // What was not read may be a NoAccess.
+      _acls.clear();
+      ++_changes;
+      if (!unfit.empty()) {
+         LogTo(_logger.Get(), Logger::kError,
+               "No permission was removed, since the start has failed");
+      }
+      throw;
    }
-   records.splice(records.end(), secondary);
-   for (const Ref<ACEData>& record : records) {
-      LoadACE(*record, helper);
-   }
-   if (!HasFullAdministrator(nullptr, false)) {
-      CreateDefaultACE();
+   for (const Unfit& one : unfit) {
+      if (one.reason) {
+         TellOfRemoved(*one.record, *one.reason, helper);
+      }
    }
 }
 
-void AuthorizeManager::CreateDefaultACE() {
+// The host may have merged its tables by hand.
+void AuthorizeManager::WarnOfEqualNumbers(const std::list<Ref<ACEData>>& records) const {
+   std::unordered_map<int32_t, const ACEData*> numbers;
+   for (const Ref<ACEData>& record : records) {
+      const auto [known, isNew] = numbers.try_emplace(record->id, record.Get());
+      if (!isNew) {
+         LogTo(_logger.Get(), Logger::kError,
+               "Two permissions have the number %1: that of %2 on %3 and that of %4 on %5. A "
+               "change "
+               "of one may change both in the storage",
+               record->id, known->second->principal, known->second->entityId, record->principal,
+               record->entityId);
+      }
+   }
+}
+
+void AuthorizeManager::TellOfRemoved(const ACEData& record, StartupHelper::Reason reason,
+                                     StartupHelper& helper) {
+   try {
+      helper.PermissionRemoved(record.entityId, record.principal, record.isGroup, record.roleId,
+                               reason);
+   } catch (...) {
+      LogCurrentException("The host, when it was told of a removed permission,");
+   }
+}
+
+// One that the storage does not give up now is met again at the next start.
+void AuthorizeManager::DeleteUnfit(const std::vector<Unfit>& unfit) {
+   for (const Unfit& one : unfit) {
+      try {
+         StorageTransaction transaction(*_storage);
+         ThrowUnlessStored(_storage->DeleteACE(one.record->id));
+         transaction.Commit();
+      } catch (const std::exception&) {
+         LogTo(_logger.Get(), Logger::kError, "Failed to delete ACE from storage. ACE ID: %1.",
+               one.record->id);
+      }
+   }
+}
+
+void AuthorizeManager::CreateDefaultACE(const std::vector<Unfit>& unfit) {
    const auto log = [this](const char* format, const auto&... arguments) {
       LogTo(_logger.Get(), Logger::kError, format, arguments...);
    };
@@ -185,7 +296,11 @@ void AuthorizeManager::CreateDefaultACE() {
       std::string principal;
       bool isGroup = false;
       _directory->GetDefaultPrincipal(principal, isGroup);
-      StoreDefaultACE(principal, isGroup);
+      if (!StoreDefaultACE(principal, isGroup, unfit) && !unfit.empty()) {
+         // One of the deletions may have been the reason.
+         StoreDefaultACE(principal, isGroup, {});
+         DeleteUnfit(unfit);
+      }
       return;
    } catch (const AuthUserNotFoundException& exception) {
       log("Failed to add default permission: user %1 not found", exception.name);
@@ -202,8 +317,10 @@ void AuthorizeManager::CreateDefaultACE() {
    throw AuthException();
 }
 
-// Changes the principal's permission on the root if it has one.
-void AuthorizeManager::StoreDefaultACE(const std::string& principal, bool isGroup) {
+// Changes the principal's permission on the root if it has one. What does not fit goes in the same
+// transaction, and first: a storage may allow one permission for each principal and entity.
+bool AuthorizeManager::StoreDefaultACE(const std::string& principal, bool isGroup,
+                                       const std::vector<Unfit>& unfit) {
    Ref<AuthEntity> root;
    _model->GetRootEntity(root);
    if (!root) {
@@ -215,6 +332,12 @@ void AuthorizeManager::StoreDefaultACE(const std::string& principal, bool isGrou
    const Ref<Role> admin = FindRoleOrThrow(kAdminRole);
 
    StorageTransaction transaction(*_storage);
+   for (const Unfit& one : unfit) {
+      if (!_storage->DeleteACE(one.record->id)) {
+         LogTo(_logger.Get(), Logger::kError, "Failed to delete ACE from storage. ACE ID: %1.",
+               one.record->id);
+      }
+   }
    const auto known = _acls.find(rootId);
    const Ref<ACL> list = known == _acls.end() ? MakeRef<ACL>(rootId, true) : known->second->Copy();
    AccessControlEntry* const entry = list->FindEntry({&name, isGroup, kPrimaryPlace}, *_directory);
@@ -229,7 +352,7 @@ void AuthorizeManager::StoreDefaultACE(const std::string& principal, bool isGrou
       if (!_storage->BookACEId(id)) {
          LogTo(_logger.Get(), Logger::kError,
                "Failed to generate default permission id - system has no access rules");
-         return;
+         return false;
       }
       ace = MakeACE(id, name, isGroup, admin, true, *validation, _logger.Get());
       list->AddACE(ace, false, *_directory);
@@ -238,12 +361,13 @@ void AuthorizeManager::StoreDefaultACE(const std::string& principal, bool isGrou
    if (!stored) {
       LogTo(_logger.Get(), Logger::kError,
             "Failed to store default permission - system has no access rules");
-      return;
+      return false;
    }
    transaction.Commit();
    ACLChanges changes;
    changes.Add(list);
    Apply(changes);
+   return true;
 }
 
 }  // namespace Tarvex::Authorize

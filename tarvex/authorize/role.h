@@ -55,7 +55,7 @@ public:
    const std::string name;
 };
 
-// A named set of privileges. Name and set change only under the manager's write lock.
+// A named set of privileges. Name and sets change only under the manager's write lock.
 class Role : public ObjectImpl {
 public:
    Role(int32_t id, bool system, const std::string& name, const PrivSet& privileges)
@@ -65,6 +65,8 @@ public:
    const bool system;
    std::string name;
    PrivSet privileges;
+   // Stored with the role, and known to nobody now: a plugin that is not loaded may add them.
+   std::set<std::string> unknownPrivileges;
 };
 
 // What some roles allow together. Never changes once it is shared.

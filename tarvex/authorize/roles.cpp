@@ -83,6 +83,22 @@ void Roles::AddPrivileges(const std::list<PrivilegeDef>& definitions) {
       forAdmin.set(index);
       forNoCryptoAdmin.set(index, !_model->IsCryptoPrivilege(definition.group, definition.id));
    }
+   std::vector<std::pair<Role*, PrivSet>> returning;
+   for (const auto& [id, role] : _roles) {
+      PrivSet returned;
+      for (const auto& [privilegeId, privilege] : added) {
+         returned.set(privilege->index, role->unknownPrivileges.contains(privilegeId));
+      }
+      if (returned.any()) {
+         returning.emplace_back(role.Get(), returned);
+      }
+   }
+   for (const auto& [role, privileges] : returning) {
+      role->privileges |= privileges;
+      for (const auto& [id, privilege] : added) {
+         role->unknownPrivileges.erase(id);
+      }
+   }
    _privileges.merge(added);
    _privilegeList.splice(_privilegeList.end(), inOrder);
    // Hosts may have removed either role.
@@ -203,8 +219,9 @@ void Roles::NotifyCreated(const Role& role, const PrivSet& passed) const {
 }
 
 void Roles::CreateRole(int32_t id, const std::string& name, const PrivSet& privileges,
-                       bool system) {
-   auto node = MakeRole(id, name, privileges, system);
+                       std::set<std::string> unknownPrivileges) {
+   auto node = MakeRole(id, name, privileges, false);
+   node.mapped()->unknownPrivileges = std::move(unknownPrivileges);
    const Ref<Role> role = node.mapped();
    Insert(std::move(node));
    NotifyCreated(*role, privileges);

@@ -4,6 +4,7 @@
 #include <functional>
 #include <list>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,7 +27,8 @@ public:
 
    explicit Roles(Ref<AppModelProvider> model);
 
-   // Gives each the lowest free index. Definitions whose ids are known are skipped.
+   // Gives each the lowest free index, and gives it to the roles that were stored with it.
+   // Definitions whose ids are known are skipped.
    // AuthPrivilegeMaxNumberReachedException, and no change, when there would be more than 1023.
    void AddPrivileges(const std::list<PrivilegeDef>& definitions);
    void CheckRoomFor(size_t privileges) const;
@@ -55,7 +57,8 @@ public:
    void Insert(RoleMap::node_type role) noexcept;
    // Tells the host of a new role, with the privileges that its maker named.
    void NotifyCreated(const Role& role, const PrivSet& passed) const;
-   void CreateRole(int32_t id, const std::string& name, const PrivSet& privileges, bool system);
+   void CreateRole(int32_t id, const std::string& name, const PrivSet& privileges,
+                   std::set<std::string> unknownPrivileges = {});
    // The role must exist. The result tells the host of the change.
    std::function<void()> ModifyRole(int32_t id, const std::string& name, const PrivSet& privileges);
    void RemoveRole(int32_t id) noexcept { _roles.erase(id); }

@@ -52,7 +52,8 @@ public:
 };
 
 // Where users and groups are known. The host hands one to AuthorizeManager::Init. Any thread may
-// call it, and the manager does so while it holds its own lock: it must not call the manager.
+// call it. It may take its time: the manager asks before it takes its own lock. Only what has come
+// meanwhile is asked for under it, and IsUserEqual, so the directory must not call the manager.
 class TARVEX_API UserDirectory : public virtual Object {
 public:
    // A refused logon is a result, not an exception. On success the user name has become the

@@ -18,9 +18,10 @@ public:
                                    const Ref<System::AuthTokenHelper>& token) = 0;
    virtual void StopImpersonating(Session* session) = 0;
    virtual bool IsSessionImpersonating(Session* session) = 0;
-   // Makes the calling thread the session's user until RevertImpersonation. False, with the thread
-   // as it was, when the session has no identity, as one that is closed, or the thread impersonates
-   // already: who goes on then may do so as root. Null throws InvalidArgumentException.
+   // Makes the calling thread the session's user until RevertImpersonation, or the end of the
+   // handler or callback. False, with the thread as it was, when the session has no identity, as
+   // one that is closed, or the thread impersonates already: who goes on then may do so as root.
+   // Null throws InvalidArgumentException.
    [[nodiscard]] virtual bool ImpersonateSession(Session* session) = 0;
    // False when the thread was not impersonating.
    virtual bool RevertImpersonation() = 0;

@@ -116,6 +116,9 @@ public:
    // Asked before each change with the operation's name; true refuses it.
    std::function<bool(const std::string&)> refuses = [](const std::string&) { return false; };
    std::function<void()> onPrivileges = [] {};
+   std::function<void(std::list<Ref<ACEData>>&)> onLoad = [](std::list<Ref<ACEData>>&) {};
+   std::function<void(const std::function<void()>&)> onShutdown =
+         [](const std::function<void()>& done) { done(); };
    int32_t nextId = 100;
    bool isOpen = false;
 
@@ -164,6 +167,7 @@ public:
       for (const auto& [id, permission] : stored.permissions) {
          permissions.push_back(MakeRef<ACEData>(*permission));
       }
+      onLoad(permissions);
    }
    bool StoreACE(ACEData* permission) override {
       return isOpen && Change("store", [&] {
@@ -181,7 +185,7 @@ public:
    bool DeleteACE(int32_t id) override {
       return isOpen && Change("delete", [&] { _changed.permissions.erase(id); });
    }
-   void Shutdown(const std::function<void()>& done) override { done(); }
+   void Shutdown(const std::function<void()>& done) override { onShutdown(done); }
 
 private:
    bool Book(const char* operation, int32_t& id) {
