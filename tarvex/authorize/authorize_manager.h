@@ -344,7 +344,8 @@ private:
    void ForgetAnswers(const std::vector<std::string>& entityIds) TARVEX_REQUIRES(this);
    UserRights BuildUserEntries(UserData& data) TARVEX_REQUIRES(this);
    void RebuildViewMarks(UserData& data) TARVEX_REQUIRES(this);
-   Logon CompareLogon(const std::string& userName, const Ref<System::AuthTokenHelper>& token) const;
+   Logon CompareLogon(const std::string& userName, const Ref<System::AuthTokenHelper>& token,
+                      uint64_t began) const;
    Ref<UserData> ConnectUser(const std::string& userName, const Ref<System::AuthTokenHelper>& token,
                              const Logon& logon) TARVEX_REQUIRES(this);
    bool IsKnownDirectoryUser(const std::string& name) const;

@@ -13,6 +13,16 @@ uint64_t GetNextStamp() {
    return ++last;
 }
 
+uint64_t GroupAnswers::Member::GetFirstAsked() const {
+   uint64_t first = 0;
+   for (const Answer& answer : _answers) {
+      if (answer.asked != 0 && (first == 0 || answer.asked < first)) {
+         first = answer.asked;
+      }
+   }
+   return first;
+}
+
 GroupAnswers::Member& GroupAnswers::Get(const std::string& user,
                                         const Ref<System::AuthTokenHelper>& token) {
    const auto [place, isNew] = _members.try_emplace(user);

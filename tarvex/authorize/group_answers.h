@@ -44,7 +44,8 @@ public:
    class Member {
    public:
       const std::string& GetUser() const { return _user; }
-      // Of the newest answer.
+      // The stamps of the oldest and the newest answer; 0 without any.
+      uint64_t GetFirstAsked() const;
       uint64_t GetLastAsked() const { return _lastAsked; }
 
    private:

@@ -88,8 +88,9 @@ struct AuthorizeManager::Logon {
    bool bringsRights = true;
 };
 
-AuthorizeManager::Logon AuthorizeManager::CompareLogon(
-      const std::string& userName, const Ref<System::AuthTokenHelper>& token) const {
+AuthorizeManager::Logon AuthorizeManager::CompareLogon(const std::string& userName,
+                                                       const Ref<System::AuthTokenHelper>& token,
+                                                       uint64_t began) const {
    Logon logon;
    if (!_userCache->FindUserData(userName, logon.known)) {
       return logon;
@@ -101,13 +102,16 @@ AuthorizeManager::Logon AuthorizeManager::CompareLogon(
       logon.known.Reset();
       return logon;
    }
-   const bool isComplete = logon.known->GetRights().isComplete;
-   logon.bringsToken = IsTokenPreferred(token.Get(), old.Get()) ||
-                       (!isComplete && token && !IsTokenPreferred(old.Get(), token.Get()));
    const bool hasOtherGroups =
          identity && oldIdentity &&
          (identity->group != oldIdentity->group || identity->groups != oldIdentity->groups);
-   logon.bringsRights = !isComplete || (logon.bringsToken && (!old || hasOtherGroups));
+   // Many may log on as one user at once. What the directory could not say to another logon since
+   // this one began, it need not be asked again.
+   const bool mayGainRights = !logon.known->GetRights().isComplete &&
+                              (hasOtherGroups || logon.known->GetFirstAsked() < began);
+   logon.bringsToken = IsTokenPreferred(token.Get(), old.Get()) ||
+                       (mayGainRights && token && !IsTokenPreferred(old.Get(), token.Get()));
+   logon.bringsRights = mayGainRights || (logon.bringsToken && (!old || hasOtherGroups));
    return logon;
 }
 
@@ -117,12 +121,13 @@ bool AuthorizeManager::AddConnection(Session* session, const std::string& userNa
       session->SetAuthData(MakeRef<AuthorizeSessionObject>(*session, userName, _userCache).Get());
       return true;
    }
+   const uint64_t began = GetNextStamp();
    Ref<AuthorizeSessionObject> object;
    bool canView;
    {
       Logon logon;
       const Change lock(this, [&](Concerned& concerned) TARVEX_REQUIRES(this) {
-         logon = CompareLogon(userName, token);
+         logon = CompareLogon(userName, token, began);
          if (logon.bringsRights) {
             concerned.allGroups = GetGroups();
             concerned.users.push_back({userName,
@@ -147,7 +152,8 @@ Ref<UserData> AuthorizeManager::ConnectUser(const std::string& userName,
       std::unordered_set<std::string> doubted;
       if (token && logon.bringsRights) {
          GroupAnswers::Member& member = _answers->Get(userName, token);
-         for (const auto& [group, stamp] : *GetGroups()) {
+         const std::shared_ptr<const GroupStamps> groups = GetGroups();
+         for (const auto& [group, lastChange] : *groups) {
             if (_answers->IsMember(group, member) == Match::kUnknown) {
                doubted.insert(group);
             }
@@ -288,7 +294,7 @@ UserRights AuthorizeManager::BuildUserEntries(UserData& data) {
          rights.entries.emplace(id, std::move(entry));
       }
    }
-   data.SetLastAsked(evaluation.user.GetLastAsked());
+   data.SetAsked(evaluation.user.GetFirstAsked(), evaluation.user.GetLastAsked());
    rights.matchedGroups = std::move(evaluation.matchedGroups);
    rights.unknown = SettleUnknown(rights.entries);
    rights.isComplete = rights.unknown.empty() && data.GetDoubted().empty();

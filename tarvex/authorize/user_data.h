@@ -35,9 +35,13 @@ public:
       _doubted = std::move(doubted);
    }
    const std::unordered_set<std::string>& GetDoubted() const { return _doubted; }
-   // The stamp of the newest answer of the directory that the rights rest on.
+   // The stamps of the oldest and the newest answer of the directory that the rights rest on.
+   uint64_t GetFirstAsked() const { return _firstAsked; }
    uint64_t GetLastAsked() const { return _lastAsked; }
-   void SetLastAsked(uint64_t stamp) { _lastAsked = std::max(_lastAsked, stamp); }
+   void SetAsked(uint64_t first, uint64_t last) {
+      _firstAsked = first;
+      _lastAsked = std::max(_lastAsked, last);
+   }
    EntityCache& GetCache() const { return *_cache; }
    const UserRights& GetRights() const { return *_rights; }
    // Whether these users include this one. Once its last session has ended it belongs to nobody,
@@ -72,6 +76,7 @@ private:
    const std::string _user;
    Ref<System::AuthTokenHelper> _token;
    std::unordered_set<std::string> _doubted;
+   uint64_t _firstAsked = 0;
    uint64_t _lastAsked = 0;
    const Ref<EntityCache> _cache;
    const std::unique_ptr<UserRights> _rights;
