@@ -22,6 +22,7 @@
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/impersonation.h"
+#include "tarvex/platform/mutex.h"
 #include "tarvex/platform/path.h"
 
 using namespace Tarvex::Platform;
@@ -230,8 +231,17 @@ int FileLockCreateMemberFile(Request& request) {
    return kFileErrnoNone;
 }
 
+// Always "not found": in a shared folder only the owner of a damaged member can remove it, and
+// until then it keeps nobody out.
 int RemoveProblematicMember(const std::string& path, std::string_view text) {
    constexpr char kFunction[] = "FileLockMemberValues";
+   if (!RemoveFile(path)) {
+      return kFileErrnoNotFound;
+   }
+   if (text.size() != kFileLockMemberSize) {
+      Warning("FILE: %s file '%s': size %I64u, required size %I64d\n", kFunction, path.c_str(),
+              static_cast<uint64_t>(text.size()), static_cast<int64_t>(kFileLockMemberSize));
+   }
    Warning("FILE: %s removing problematic lock file '%s'\n", kFunction, path.c_str());
    const std::vector<std::string_view> fields = SplitFileLockMember(text);
    if (!fields.empty()) {
@@ -244,8 +254,7 @@ int RemoveProblematicMember(const std::string& path, std::string_view text) {
       Log("FILE: %s %s argv[%u]: '%s'\n", kFunction, path.c_str(), static_cast<uint32_t>(i),
           shown.get());
    }
-   int number = FileLockRemoveLockingFile(path);
-   return number == kFileErrnoNone ? kFileErrnoNotFound : number;
+   return kFileErrnoNotFound;
 }
 
 // Reads a member. One that is gone, or that no writer of members can have left, is "not found".
@@ -259,17 +268,14 @@ int FileLockMemberValues(const std::string& path, FileLockValues& values) {
    if (!ReadFile(file.Get(), buffer, sizeof buffer, length)) {
       return Report(__func__, "read failure on", path);
    }
-   std::string_view text(buffer, length);
-   if (length != kFileLockMemberSize) {
-      Warning("FILE: %s file '%s': size %I64u, required size %I64d\n", __func__, path.c_str(),
-              static_cast<uint64_t>(length), static_cast<int64_t>(kFileLockMemberSize));
-      return RemoveProblematicMember(path, text);
-   }
-   return ParseFileLockMember(text, values) ? kFileErrnoNone : RemoveProblematicMember(path, text);
+   const std::string_view text(buffer, length);
+   return length == kFileLockMemberSize && ParseFileLockMember(text, values)
+                ? int{kFileErrnoNone}
+                : RemoveProblematicMember(path, text);
 }
 
-// Reads a member and clears it away, as "not found", when its writer has ended or it was left in a
-// directory that has been moved.
+// Reads a member. One whose writer has ended, or that was left in a directory that has been moved,
+// is "not found", and is cleared away by whoever may do that.
 int ReadLivingMember(const Request& request, const std::string& name, FileLockValues& values) {
    std::string path = request.In(name);
    int number = FileLockMemberValues(path, values);
@@ -286,10 +292,11 @@ int ReadLivingMember(const Request& request, const std::string& name, FileLockVa
    } else {
       return kFileErrnoNone;
    }
-   Log("FILE: %s discarding %s from %s': %s\n", "FileLockScanDirectory", name.c_str(),
-       request.directory.c_str(), reason.c_str());
-   number = FileLockRemoveLockingFile(path);
-   return number == kFileErrnoNone ? kFileErrnoNotFound : number;
+   if (RemoveFile(path)) {
+      Log("FILE: %s discarding %s from %s': %s\n", "FileLockScanDirectory", name.c_str(),
+          request.directory.c_str(), reason.c_str());
+   }
+   return kFileErrnoNotFound;
 }
 
 int ReportUnreadable(const Request& request) {
@@ -337,28 +344,84 @@ int FileLockNumberScan(Request& request) {
    return number == kFileErrnoNone && wraps ? int{kFileErrnoBusy} : number;
 }
 
-void DiscardChooser(const Request& request, const std::string& name) {
-   Log("FILE: %s discarding %s data from '%s'.\n", "FileLockScanner", name.c_str(),
+// The entry directory of a request that is choosing its number. Names are used again.
+struct Chooser {
+   std::string name;
+   uint64_t device = 0;
+   uint64_t inode = 0;
+   std::chrono::system_clock::time_point created{};
+
+   bool IsSameDirectory(const Chooser& other) const {
+      return device == other.device && inode == other.inode && created == other.created;
+   }
+};
+
+Chooser GetChooser(const Request& request, const std::string& name) {
+   FileStatus status;
+   return GetFileStatus(request.In(name), status, false)
+                ? Chooser{name, status.device, status.inode, status.created}
+                : Chooser{name};
+}
+
+// Those that this process has watched for so long that they are dead, and could not remove: another
+// user's, in a shared folder. It does not wait for them again.
+class GivenUpChoosers {
+public:
+   static bool Has(const Chooser& chooser) {
+      const MutexLock lock(sMutex);
+      return std::ranges::any_of(
+            List(), [&](const Chooser& other) { return other.IsSameDirectory(chooser); });
+   }
+   static void Add(const Chooser& chooser) {
+      constexpr size_t kMost = 1000;
+      const MutexLock lock(sMutex);
+      if (List().size() == kMost) {
+         List().erase(List().begin());
+      }
+      List().push_back(chooser);
+   }
+
+private:
+   static std::vector<Chooser>& List() TARVEX_REQUIRES(sMutex) {
+      static auto& list = *new std::vector<Chooser>;
+      return list;
+   }
+   static Mutex sMutex;
+};
+
+constinit Mutex GivenUpChoosers::sMutex;
+
+void DiscardChooser(const Request& request, const Chooser& chooser) {
+   Log("FILE: %s discarding %s data from '%s'.\n", "FileLockScanner", chooser.name.c_str(),
        request.directory.c_str());
    // If it is gone after all, the member is that of a living request.
-   if (FileRemoveDirectoryRetry(request.In(name).c_str(), kRetryTime) == kFileErrnoNone) {
+   if (RemoveDirectory(request.In(chooser.name))) {
       for (char kind : {'M', 'E'}) {
-         FileLockRemoveLockingFile(request.In(kind + name.substr(1)));
+         FileLockRemoveLockingFile(request.In(kind + chooser.name.substr(1)));
       }
+   } else if (!WasMissing()) {
+      GivenUpChoosers::Add(chooser);
    }
 }
 
 // Waits for those who were choosing when this request had published its number: who comes later
 // gets a higher one. An entry that stays for 8 s belongs to a request that died.
 int WaitForChoosers(Request& request) {
-   std::vector<std::string> choosers, names;
+   std::vector<std::string> names;
+   std::vector<Chooser> choosers;
    request.reader.Rewind();
-   int number = ListLockDirectory(request, 'D', choosers);
+   int number = ListLockDirectory(request, 'D', names);
+   for (const std::string& name : names) {
+      const Chooser chooser = GetChooser(request, name);
+      if (!GivenUpChoosers::Has(chooser)) {
+         choosers.push_back(chooser);
+      }
+   }
    uint32_t pause = 5;
    for (uint32_t waited = 0; number == kFileErrnoNone && !choosers.empty(); waited += pause) {
       if (waited > kAbandonedAfter) {
-         for (const std::string& name : choosers) {
-            DiscardChooser(request, name);
+         for (const Chooser& chooser : choosers) {
+            DiscardChooser(request, chooser);
          }
          break;
       }
@@ -366,8 +429,9 @@ int WaitForChoosers(Request& request) {
       FileSleeper(pause, pause);
       request.reader.Rewind();
       number = ListLockDirectory(request, 'D', names);
-      std::erase_if(choosers, [&](const std::string& name) {
-         return std::find(names.begin(), names.end(), name) == names.end();
+      std::erase_if(choosers, [&](const Chooser& chooser) {
+         return std::ranges::count(names, chooser.name) == 0 ||
+                !chooser.IsSameDirectory(GetChooser(request, chooser.name));
       });
    }
    return number;

@@ -382,6 +382,27 @@ TEST_F(FileLock, AnEntryThatStaysForEightSecondsIsClearedAway) {
    EXPECT_FALSE(std::filesystem::exists(_directory));
 }
 
+// Only the owner of a file can remove it there.
+TEST_F(FileLock, WhatTheDeadLeaveInASharedFolderKeepsNobodyOut) {
+   if (geteuid() != 0) {
+      GTEST_SKIP() << "only root can be two users";
+   }
+   PutMember("M00001.lck", Member("1999999999-5(gone)"));
+   std::ofstream(_directory + "/M00002.lck") << "damaged";
+   std::filesystem::create_directory(_directory + "/D00003.lck");
+   chmod(_folder.c_str(), 01777);
+   chmod(_directory.c_str(), 01777);
+   RunWithoutRoot([&] {
+      Unlock(Lock(_file, false, 1000));  // watches the entry until it is dead
+      const auto start = std::chrono::steady_clock::now();
+      FileLockToken* token = Lock(_file);
+      ASSERT_TRUE(token);
+      EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
+      EXPECT_EQ(Lock(_file), nullptr);
+      Unlock(token);
+   });
+}
+
 TEST_F(FileLock, ADamagedNumberDoesNotLetTwoIn) {
    FileLockValues values = Member("1-1(remote)");
    values.machineId = "uuid=another";
