@@ -127,7 +127,8 @@ TEST_F(AppTest, LogsEachLineOnceFromTheVeryFirstOn) {
    const std::string config = ConfigFile(
          "<alternateLog><fileLevel>error</fileLevel></alternateLog>"
          "<level><logName>Chatty</logName><logLevel>verbose</logLevel></level>",
-         "<level>warning</level><maxFileSize>0</maxFileSize>");
+         "<level>warning</level><maxFileSize>0</maxFileSize><maxFileNum>1</maxFileNum>"
+         "<compressionLevel>12</compressionLevel>");
    EXPECT_EQ(Run([&] {
                 LogDefault(Logger::kInfo, "Before the start");
                 const Ref<Logger> chatty = CreateLogger("Chatty");
@@ -156,6 +157,8 @@ TEST_F(AppTest, LogsEachLineOnceFromTheVeryFirstOn) {
       EXPECT_EQ(CountOf(text, "Info of others"), 0);
       EXPECT_EQ(CountOf(text, "Warning of others"), 1);
       EXPECT_EQ(CountOf(text, "Invalid value for maxFileSize: 0."), 1);
+      EXPECT_EQ(CountOf(text, "Invalid value for log/maxFileNum: 1."), 1);
+      EXPECT_EQ(CountOf(text, "Invalid value for log/compressionLevel: 12."), 1);
    }
    // Also those that were logged while the writers changed.
    const std::vector<int> lines = LineNumbers(log);

@@ -1,5 +1,7 @@
 #include "tarvex/logging/log_set_up.h"
 
+#include <algorithm>
+
 #include "tarvex/core/exception.h"
 #include "tarvex/core/functor.h"
 #include "tarvex/core/read_setting.h"
@@ -56,6 +58,7 @@ public:
 
    void Run() {
       ReadPrefix();
+      ReadCompression();
       AddMainLog();
       AddConsole();
       AddAlternateLogs();
@@ -134,6 +137,7 @@ private:
       Read("log/fileLevel", log.level);
       ReadFileMode("log/fileMode", log.fileMode);
       CheckFileSize("maxFileSize", log.maxFileSize);
+      CheckFileNum("log/maxFileNum", log.maxFileNum);
       if (toFiles && (_directory.empty() || _name.empty())) {
          AppendToString(_errors, "\n%1 is not set: there will be no log files",
                         _directory.empty() ? "log/directory" : "log/name");
@@ -181,6 +185,7 @@ private:
       Read(key + "/maxFileSize", log.maxFileSize);
       CheckFileSize("altMaxFileSize", log.maxFileSize);
       Read(key + "/maxFileNum", log.maxFileNum);
+      CheckFileNum(key + "/maxFileNum", log.maxFileNum);
       Read(key + "/fileLevel", log.level);
       std::string name = log.level;
       Read(key + "/name", name);
@@ -196,6 +201,26 @@ private:
                         "of %3",
                         setting, size, kDefaultFileSize);
          size = kDefaultFileSize;
+      }
+   }
+
+   void CheckFileNum(const std::string& setting, int32_t& number) {
+      constexpr int32_t kFewest = 2;
+      if (number < kFewest && number != -1) {
+         AppendToString(_errors, "\nInvalid value for %1: %2.\nNumber of log files set to %3",
+                        setting, number, kFewest);
+         number = kFewest;
+      }
+   }
+
+   void ReadCompression() {
+      Read("log/compressOnRoll", _compress);
+      int32_t level = _compressionLevel;
+      Read("log/compressionLevel", level);
+      _compressionLevel = std::clamp(level, -1, 9);
+      if (level != _compressionLevel) {
+         AppendToString(_errors, "\nInvalid value for %1: %2.\nCompression level set to %3",
+                        "log/compressionLevel", level, _compressionLevel);
       }
    }
 
@@ -222,13 +247,9 @@ private:
       if (!directory->Exists() && !directory->MakeDirectory(true)) {
          throw Exception("Failed to create safe logging directory");
       }
-      bool compress = true;
-      int32_t compressionLevel = -1;
-      Read("log/compressOnRoll", compress);
-      Read("log/compressionLevel", compressionLevel);
       // By its full path: start-up may change the working directory.
       factory->CreateRolloverLogWriter(directory->GetPath(), log.name, log.maxFileSize,
-                                       log.maxFileNum, log.fileMode, compress, compressionLevel,
+                                       log.maxFileNum, log.fileMode, _compress, _compressionLevel,
                                        out);
    }
 
@@ -287,6 +308,8 @@ private:
    std::string _directory;
    std::string _name;
    std::string _errors;
+   bool _compress = true;
+   int32_t _compressionLevel = -1;
    std::vector<std::pair<std::string, Ref<LogWriter>>> _writers;
 };
 
