@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "tarvex/testing/captured_log.h"
+#include "tarvex/testing/wait_until.h"
 
 using namespace Tarvex::System;
 
@@ -19,6 +20,7 @@ TEST(CrashWatcher, GetsItsArgumentsWholeAndIsReportedWhenItEnds) {
 
    const CapturedLog log;
    EXPECT_FALSE(StartCrashWatcher(watcher, folder, "log; \xFF \"$HOME\""));
+   ASSERT_TRUE(WaitUntil([&] { return !log.Lines().empty(); }));
    EXPECT_FALSE(StartCrashWatcher(folder + "/none", folder, folder));
 
    std::string arguments;
@@ -33,9 +35,7 @@ TEST(CrashWatcher, GetsItsArgumentsWholeAndIsReportedWhenItEnds) {
    // Later, too.
    std::ofstream(watcher) << "#!/bin/sh\nsleep 0.2\nexit 4\n";
    EXPECT_FALSE(StartCrashWatcher(watcher, folder, folder));
-   for (int i = 0; i < 500 && log.Lines().size() < 3; ++i) {
-      usleep(10'000);
-   }
+   ASSERT_TRUE(WaitUntil([&] { return log.Lines().size() >= 3; }));
    EXPECT_EQ(log.Lines().back(),
              "warning Default: crashhandler.cpp: watcher exited with exit code 4");
    std::filesystem::remove_all(folder);

@@ -298,7 +298,7 @@ constexpr PanicSequence::Step PanicSequence::kSteps[] = {
       {FlushOutput, 2s},
       {LetExceptionTell, 2s},
       {HaltOthers, 5s},
-      {Describe, 3s},
+      {Describe, 10s},
       {DescribeWithoutNames, 1s},
       {Tell, 4s},
       {Dump, 5s},
