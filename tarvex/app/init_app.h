@@ -6,7 +6,8 @@
 
 // The start of a process's application, which sockets, clients and timers need. Only once in a
 // process: a second call throws AlreadyInitializedException, also after a first that failed. The
-// thread that calls becomes a thread of the pool.
+// thread that calls becomes a thread of the pool. A program that calls `daemon` does so before:
+// threads do not follow into the child.
 namespace Tarvex::Service {
 
 // Without settings and plugins.

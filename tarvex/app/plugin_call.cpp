@@ -39,6 +39,9 @@ void CallPlugin(const std::string& name, const char* step, const std::function<v
    } catch (const std::exception& error) {
       LogDefault(Logger::kError, "The plugin %1 failed to %2: %3", name, step, &error);
       throw;
+   } catch (...) {
+      LogDefault(Logger::kError, "The plugin %1 failed to %2: unknown exception", name, step);
+      throw;
    }
 }
 

@@ -23,7 +23,8 @@ public:
    virtual std::string GetJournalId() const = 0;
    virtual std::string GetJournalDir() const = 0;
    // Appends the entries in the order in which they were written. False, with the reason logged,
-   // when the journal is damaged or cannot be read; those before the damage are there then.
+   // when the journal is damaged or cannot be read; those before the damage are there then. What a
+   // crash has torn at the end is left out, and is no damage. After false, keep the journal.
    virtual bool GetEntries(std::vector<Ref<BaseJrnlEntry>>& out) const = 0;
    // Empty when it cannot be read.
    virtual Ref<JrnlHeader> GetHeader() = 0;
