@@ -14,6 +14,8 @@
 #include <string_view>
 
 #include "tarvex/platform/module.h"
+#include "tarvex/platform/panic_state.h"
+#include "tarvex/platform/thread.h"
 
 namespace Tarvex::Platform {
 
@@ -39,44 +41,94 @@ void MakeRoom() {
 
 void IgnoreError(void*, const char*, int) {}
 
-// It reads the list of modules once, and is never freed, by the library's design.
-constinit std::atomic<backtrace_state*> latestState{nullptr};
+// What a module is known by: another may come to lie in its place, from the same file even. The
+// first page holds the build's id.
+struct ModuleKey {
+   uintptr_t base = 0;
+   uint64_t hash = 0;
 
-void MakeState() {
-   if (backtrace_state* const made = backtrace_create_state(nullptr, 1, IgnoreError, nullptr)) {
-      latestState = made;
+   bool operator==(const ModuleKey&) const = default;
+};
+
+ModuleKey GetKey(const Module& module) {
+   constexpr size_t kPageSize = 4096;
+   constexpr uint64_t kPrime = 0x100000001B3;
+   ModuleKey key{module.base, 0xCBF29CE484222325};
+   for (size_t at = 0; at < kPageSize; at += sizeof(uint64_t)) {
+      uint64_t word;
+      memcpy(&word, reinterpret_cast<const char*>(module.base) + at, sizeof word);
+      key.hash = (key.hash ^ word) * kPrime;
+      key.hash ^= key.hash >> 32;
    }
+   return key;
 }
 
-// Those that were loaded when a state was made, by their bases.
-constinit std::atomic<uintptr_t> knownModules[1024];
+// The debug information of the modules that are loaded when it is made. It is read at the first
+// search and never freed, by the library's design, and takes as much memory as that of all modules.
+class SymbolState {
+public:
+   // Null when this process has made as many as it may. A panic may make one more.
+   static SymbolState* Make();
+   static SymbolState* GetLatest() { return sLatest; }
 
-// False for one that was known, and when there is no more room.
-bool IsNewModule(const void* address) {
-   Module module;
-   if (!FindModule(address, module)) {
-      return false;
+   bool Knows(const Module& module) const {
+      const auto end = std::begin(_modules) + _count;
+      return std::find(std::begin(_modules), end, GetKey(module)) != end;
    }
-   for (std::atomic<uintptr_t>& known : knownModules) {
-      uintptr_t other = 0;
-      if (known.compare_exchange_strong(other, module.base)) {
-         return true;
-      }
-      if (other == module.base) {
-         return false;
-      }
-   }
-   return false;
-}
+   backtrace_state* Get() const { return _state; }
 
-int AddModule(dl_phdr_info* info, size_t, void*) {
+private:
+   static constexpr size_t kMost = 3;
+   static constexpr size_t kMostModules = 1024;
+
+   static int AddModule(dl_phdr_info* info, size_t, void* state);
+
+   static SymbolState sStates[kMost + 1];
+   static std::atomic<size_t> sUsed;
+   static std::atomic<SymbolState*> sLatest;
+
+   backtrace_state* _state = nullptr;
+   size_t _count = 0;
+   ModuleKey _modules[kMostModules];
+};
+
+constinit SymbolState SymbolState::sStates[kMost + 1];
+constinit std::atomic<size_t> SymbolState::sUsed{0};
+constinit std::atomic<SymbolState*> SymbolState::sLatest{nullptr};
+
+int SymbolState::AddModule(dl_phdr_info* info, size_t, void* state) {
+   auto& made = *static_cast<SymbolState*>(state);
    const auto* const end = info->dlpi_phdr + info->dlpi_phnum;
    const auto* const segment = std::find_if(
          info->dlpi_phdr, end, [](const ElfW(Phdr) & header) { return header.p_type == PT_LOAD; });
-   if (segment != end) {
-      IsNewModule(reinterpret_cast<const void*>(info->dlpi_addr + segment->p_vaddr));
+   Module module;
+   if (segment != end && made._count < kMostModules &&
+       FindModule(reinterpret_cast<const void*>(info->dlpi_addr + segment->p_vaddr), module)) {
+      made._modules[made._count++] = GetKey(module);
    }
    return 0;
+}
+
+SymbolState* SymbolState::Make() {
+   const size_t limit = IsPanicking() ? kMost + 1 : kMost;
+   size_t next = sUsed;
+   do {
+      if (next >= limit) {
+         return nullptr;
+      }
+   } while (!sUsed.compare_exchange_weak(next, next + 1));
+   SymbolState& made = sStates[next];
+   dl_iterate_phdr(AddModule, &made);
+   made._state = backtrace_create_state(nullptr, 1, IgnoreError, nullptr);
+   if (made._state) {
+      sLatest = &made;
+   }
+   return sLatest;
+}
+
+bool IsKnown(const Module& module) {
+   const SymbolState* const state = SymbolState::GetLatest();
+   return state && state->Knows(module);
 }
 
 std::string Demangle(const char* name) {
@@ -109,10 +161,25 @@ void TakeFunction(void* data, uintptr_t, const char* name, uintptr_t, uintptr_t)
 }  // namespace
 
 void NoticeModule(const void* address) {
-   if (IsNewModule(address)) {
-      MakeState();
-      dl_iterate_phdr(AddModule, nullptr);
+   Module module;
+   if (!FindModule(address, module) || IsKnown(module)) {
+      return;
    }
+   // Threads that meet a new module at the same time make one state for it together, in some
+   // microseconds. Who waits for much longer, as in a child of a process that was making one, goes
+   // on without.
+   constexpr int kMostTries = 1000;
+   static constinit std::atomic<bool> isMaking{false};
+   for (int tries = 0; isMaking.exchange(true) && !IsPanicking(); ++tries) {
+      if (tries == kMostTries) {
+         return;
+      }
+      YieldThread();
+   }
+   if (!IsKnown(module)) {
+      SymbolState::Make();
+   }
+   isMaking = false;
 }
 
 bool LoadSymbols() {
@@ -123,15 +190,17 @@ bool LoadSymbols() {
 bool FindRawSymbol(const void* returnAddress, RawSymbol& symbol) {
    symbol = RawSymbol();
    MakeRoom();
-   if (!latestState) {
-      MakeState();
+   const SymbolState* state = SymbolState::GetLatest();
+   if (!state) {
+      state = SymbolState::Make();
    }
-   if (backtrace_state* const state = latestState) {
+   Module module;
+   if (state && FindModule(returnAddress, module) && state->Knows(module)) {
       // The return address may belong to the next line already, or to the next function.
       const uintptr_t call = reinterpret_cast<uintptr_t>(returnAddress) - 1;
-      backtrace_pcinfo(state, call, TakeLine, IgnoreError, &symbol);
+      backtrace_pcinfo(state->Get(), call, TakeLine, IgnoreError, &symbol);
       // The symbol table has the full name of the function that really is at the address.
-      backtrace_syminfo(state, call, TakeFunction, IgnoreError, &symbol);
+      backtrace_syminfo(state->Get(), call, TakeFunction, IgnoreError, &symbol);
    }
    return symbol.function != nullptr;
 }

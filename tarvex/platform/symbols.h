@@ -21,7 +21,9 @@ struct Symbol {
 };
 
 // Makes the names of the module known that holds the address, if it was loaded after the others
-// were read. FindSymbol does it. Takes the loader's lock then.
+// were read. FindSymbol does it. Takes the loader's lock then. Each time, all debug information is
+// read anew and kept, so a process does it three times at most, and a panic once more: functions of
+// modules that come later have no names.
 void NoticeModule(const void* address);
 
 // Reads the debug information of the program and of the libraries loaded so far, once. The first

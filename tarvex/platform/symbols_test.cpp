@@ -2,6 +2,11 @@
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <filesystem>
+#include <fstream>
+#include <string>
 
 using namespace Tarvex::Platform;
 
@@ -15,6 +20,30 @@ TEST(Symbols, FunctionsOfLibrariesThatComeLaterHaveNamesToo) {
    Symbol symbol;
    EXPECT_TRUE(FindSymbol(function + 1, symbol));
    EXPECT_EQ(symbol.function, "OpenSSL_version_num");
+}
+
+// Plugins that come and go lie in the same place, and an update even has the same file.
+TEST(Symbols, FunctionsNeverHaveTheNamesOfAModuleThatIsGone) {
+   std::string folder = testing::TempDir() + "symbols.XXXXXX";
+   ASSERT_TRUE(mkdtemp(folder.data()));
+   const std::string path = folder + "/plugin.so";
+   for (int i = 0; i < 5; ++i) {
+      const std::string name = "From" + std::to_string(i);
+      std::ofstream(path + ".c") << "int " << name << "(int x) { return x; }\n";
+      ASSERT_EQ(system(("cc -g -shared -fPIC -o " + path + " " + path + ".c").c_str()), 0);
+      void* const plugin = dlopen(path.c_str(), RTLD_NOW);
+      ASSERT_TRUE(plugin);
+      const char* const function = static_cast<const char*>(dlsym(plugin, name.c_str()));
+      Symbol symbol;
+      // There is not room for the names of all.
+      if (FindSymbol(function + 1, symbol)) {
+         EXPECT_EQ(symbol.function, name);
+      } else {
+         EXPECT_GT(i, 0);
+      }
+      dlclose(plugin);
+   }
+   std::filesystem::remove_all(folder);
 }
 
 TEST(Symbols, NamesAreReadableWithoutTheHeap) {
