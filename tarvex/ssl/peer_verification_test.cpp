@@ -149,22 +149,11 @@ TEST_F(PeerVerificationTest, LetsServersJudgeTheirClients) {
 }
 
 TEST_F(PeerVerificationTest, TheSystemsTrustStandsInForNoRevocationList) {
-   Put("ca.cnf", "[ca]\ndefault_ca=own\n[own]\ndatabase=" + Path("revoked") +
-                       "\ndefault_md=sha256\ndefault_crl_days=30\n");
-   Put("revoked", "");
-   const auto run = [this](const std::string& authority, const std::string& arguments) {
-      const std::string command = "openssl ca -config " + Path("ca.cnf") + " -cert " +
-                                  Path(authority + ".crt") + " -keyfile " +
-                                  Path(authority + ".key") + " " + arguments + " 2>/dev/null";
-      ASSERT_EQ(system(command.c_str()), 0) << command;
-   };
    // Of the same name, so that its list is found, but not of the same key.
    MakeCertificate(_folder, "forger", {.subject = "/CN=Root", .authority = true});
-   run("forger", "-gencrl -out " + Path("forged"));
-   run("root", "-gencrl -out " + Path("old") +
-                     " -crl_lastupdate 20200101000000Z -crl_nextupdate 20200201000000Z");
-   run("root", "-revoke " + Path("b.crt"));
-   run("root", "-gencrl -out " + Path("list"));
+   MakeRevocationList(_folder, "forged", "forger");
+   MakeRevocationList(_folder, "old", "root", {}, "20200101000000Z", "20200201000000Z");
+   MakeRevocationList(_folder, "list", "root", {"b"});
    const struct {
       const char* list;
       const char* server;

@@ -10,6 +10,7 @@
 #include "tarvex/lib/ssl/crypto_objects.h"
 #include "tarvex/platform/mutex.h"
 #include "tarvex/platform/path.h"
+#include "tarvex/ssl/revocation_lists.h"
 #include "tarvex/ssl/ssl_context_impl.h"
 #include "tarvex/ssl/ssl_exceptions.h"
 #include "tarvex/ssl/ssl_server_socket.h"
@@ -74,6 +75,8 @@ SSLContextImpl::SSLContextImpl(Crypto::KeyStore* keyStore, bool requestClientCer
         _requestClientCertificate(requestClientCertificate),
         _keyStore(keyStore) {
    SSLApplySettings(_context->native_handle(), settings.tls);
+   RevocationLists::Attach(SSL_CTX_get_cert_store(_context->native_handle()),
+                           std::make_shared<RevocationLists>());
    LoadVerifyLocations(settings.caFile, settings.caPath);
    if (settings.checkCrl) {
       EnableCRLCheck();
@@ -116,6 +119,7 @@ void SSLContextImpl::AddTrustedCertificates() {
 
 void SSLContextImpl::LoadVerifyLocations(const std::string& caFile, const std::string& caPath) {
    const CryptoErrorScope errors;
+   X509_STORE* const store = SSL_CTX_get_cert_store(_context->native_handle());
    const auto load = [this](const std::string& path, const auto& loadLocation) {
       if (path.empty()) {
          return;
@@ -126,10 +130,23 @@ void SSLContextImpl::LoadVerifyLocations(const std::string& caFile, const std::s
       if (!Platform::ToNativePath(path, native)) {
          throw SystemException();
       }
-      Check(loadLocation(_context->native_handle(), native.c_str()) == 1);
+      loadLocation(native);
    };
-   load(caFile, SSL_CTX_load_verify_file);
-   load(caPath, SSL_CTX_load_verify_dir);
+   load(caFile, [store](const std::string& path) {
+      const auto file = std::make_shared<AuthorityFile>(path);
+      const std::shared_ptr<const AuthorityFile::Contents> contents = file->Get();
+      if (!contents->failure.empty()) {
+         throw SSLException(contents->failure.c_str());
+      }
+      for (const X509Handle& certificate : contents->certificates) {
+         Check(X509_STORE_add_cert(store, certificate.get()) == 1);
+      }
+      RevocationLists::Of(store)->AddFile(path, file);
+   });
+   load(caPath, [this, store](const std::string& path) {
+      Check(SSL_CTX_load_verify_dir(_context->native_handle(), path.c_str()) == 1);
+      RevocationLists::Of(store)->AddFolders(path);
+   });
 }
 
 void SSLContextImpl::EnableCRLCheck() {
@@ -150,6 +167,14 @@ void SSLContextImpl::MakeTwin(Twin& twin, OSSL_LIB_CTX* library) {
    SSLApplySettings(twin.context.get(), _settings);
    UseIdentity(twin.context.get());
    SSL_CTX_set1_cert_store(twin.context.get(), SSL_CTX_get_cert_store(_context->native_handle()));
+}
+
+const std::shared_ptr<boost::asio::ssl::context>& SSLContextImpl::GetAsioContext() {
+   _mayChange = true;
+   if (auto* const lists = RevocationLists::Of(SSL_CTX_get_cert_store(_context->native_handle()))) {
+      lists->IncludeOthers();
+   }
+   return _context;
 }
 
 SSL_CTX* SSLContextImpl::GetContextForConnection() {

@@ -35,12 +35,14 @@ public:
    virtual int32_t GetFixedValue() = 0;
    // No reference is added.
    virtual Crypto::KeyStore* GetKeyStore() = 0;
-   // Trusts the authorities of a PEM file and of a folder of hashed names; either may be empty. For
-   // the maker of the context, before others use it.
+   // Trusts the authorities of a PEM file and of a folder of hashed names; either may be empty.
+   // Authorities are read once: when one has been renewed, make a new context. For the maker of the
+   // context, before others use it.
    virtual void LoadVerifyLocations(const std::string& caFile, const std::string& caPath) = 0;
    // Refuses who is revoked, and everybody whose authorities have no valid revocation list. The
    // lists lie beside their authorities, in the file or folder of LoadVerifyLocations. The
-   // authorities of the system have none, so nobody is trusted for their sake.
+   // authorities of the system have none, so nobody is trusted for their sake. A new list in the
+   // place of the old one counts from the next handshake on.
    virtual void EnableCRLCheck() = 0;
 };
 

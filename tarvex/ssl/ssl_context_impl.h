@@ -35,10 +35,7 @@ public:
                   const ContextSettings& settings);
 
    // The caller may change it, for every connection made from then on.
-   const std::shared_ptr<boost::asio::ssl::context>& GetAsioContext() {
-      _mayChange = true;
-      return _context;
-   }
+   const std::shared_ptr<boost::asio::ssl::context>& GetAsioContext();
 
    void CreateSSLStream(System::Stream* stream, Ref<SSLStream>& out) override;
    void CreateSSLServerSocket(System::ServerSocket* socket,

@@ -26,7 +26,8 @@ public:
                                      const HandshakeCallback& callback) = 0;
    virtual void AsyncServerHandshake(const HandshakeCallback& callback) = 0;
    // Asks the client of a running connection for a certificate, which an authority of the PEM file
-   // should have signed, or one that the context trusts when the name is empty. `ready` runs when
+   // should have signed, or one that the context trusts when the name is empty. With
+   // EnableCRLCheck, the file holds the revocation lists of its authorities, too. `ready` runs when
    // the request has been sent, `done` exactly once when the client has answered or refused, or the
    // connection has ended. Reads and writes go on meanwhile; the answer comes with the reads, and
    // their time-out limits it. When the request can't be sent or the file not be read, both get the

@@ -2,6 +2,7 @@
 
 #include <boost/asio/error.hpp>
 #include <chrono>
+#include <map>
 
 #include "tarvex/crypto/crypto_exception.h"
 #include "tarvex/crypto/named_file.h"
@@ -12,6 +13,7 @@
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/ssl/init_ssl.h"
 #include "tarvex/ssl/peer_verification.h"
+#include "tarvex/ssl/revocation_lists.h"
 #include "tarvex/ssl/ssl_binding_info_impl.h"
 #include "tarvex/ssl/ssl_exceptions.h"
 #include "tarvex/stream/error_codes.h"
@@ -28,6 +30,13 @@ using System::ioLog;
 namespace {
 
 using StoreHandle = std::unique_ptr<X509_STORE, CryptoReleaser<X509_STORE_free>>;
+
+struct NamesReleaser {
+   void operator()(STACK_OF(X509_NAME) * names) const {
+      sk_X509_NAME_pop_free(names, X509_NAME_free);
+   }
+};
+using NamesHandle = std::unique_ptr<STACK_OF(X509_NAME), NamesReleaser>;
 
 // Where the pool computes keys. Beside its queue for I/O and not in it, or whoever has work there
 // would wait until all who want to connect have had their turn.
@@ -97,23 +106,69 @@ void Check(bool succeeded) {
    }
 }
 
-// Makes the authorities of the file the only ones whose clients this connection trusts, and names
-// them to the client. The file may hold revocation lists too: where the context asks for them, they
-// count here as well.
-void UseClientAuthorities(SSL* connection, const std::string& file) {
-   const CryptoErrorScope errors;
-   const Crypto::NamedFile named(file);
-   std::string path;
-   if (!Platform::ToNativePath(file, path)) {
+// A file that is named to clients: kept, since any client may cause the next look at it.
+struct ClientAuthorities {
+   std::shared_ptr<AuthorityFile> file;
+   std::shared_ptr<RevocationLists> lists;
+   std::shared_ptr<const AuthorityFile::Contents> contents = {};
+};
+
+ClientAuthorities LoadClientAuthorities(const std::string& path) {
+   const Crypto::NamedFile named(path);
+   std::string native;
+   if (!Platform::ToNativePath(path, native)) {
       throw SystemException();
    }
+   static Platform::Mutex mutex;
+   static auto& loaded = *new std::map<std::string, ClientAuthorities>;
+   ClientAuthorities found;
+   {
+      const Platform::MutexLock lock(mutex);
+      ClientAuthorities& entry = loaded[native];
+      if (!entry.file) {
+         entry = {std::make_shared<AuthorityFile>(native), std::make_shared<RevocationLists>()};
+      }
+      found = entry;
+   }
+   found.contents = found.file->Get();
+   if (!found.contents->failure.empty()) {
+      throw SSLException(found.contents->failure.c_str());
+   }
+   if (found.contents->certificates.empty()) {
+      throw SSLException("no certificate found");
+   }
+   found.lists->AddFile(native, found.file);
+   return found;
+}
+
+// Makes these authorities the only ones whose clients this connection trusts, and names them to the
+// client. Where the context asks for revocation lists, those of the file count. Without a file both
+// are the context's again.
+void UseClientAuthorities(SSL* connection, const ClientAuthorities& authorities) {
+   const CryptoErrorScope errors;
+   if (!authorities.contents) {
+      SSL_set_client_CA_list(connection, nullptr);
+      Check(SSL_set1_verify_cert_store(connection, nullptr) == 1);
+      return;
+   }
    const StoreHandle store(X509_STORE_new());
-   Check(X509_STORE_load_file(store.get(), path.c_str()) == 1);
+   Check(store != nullptr);
+   RevocationLists::Attach(store.get(), authorities.lists);
    X509_STORE_set1_param(
          store.get(), X509_STORE_get0_param(SSL_CTX_get_cert_store(SSL_get_SSL_CTX(connection))));
-   STACK_OF(X509_NAME)* const names = SSL_load_client_CA_file(path.c_str());
-   Check(names);
-   SSL_set_client_CA_list(connection, names);
+   NamesHandle names(sk_X509_NAME_new_null());
+   const std::vector<X509Handle>& certificates = authorities.contents->certificates;
+   for (auto next = certificates.begin(); next != certificates.end(); ++next) {
+      Check(X509_STORE_add_cert(store.get(), next->get()) == 1);
+      const auto hasSameName = [next](const X509Handle& earlier) {
+         return X509_subject_name_cmp(earlier.get(), next->get()) == 0;
+      };
+      if (std::none_of(certificates.begin(), next, hasSameName)) {
+         Check(sk_X509_NAME_push(names.get(), X509_NAME_dup(X509_get_subject_name(next->get()))) >
+               0);
+      }
+   }
+   SSL_set_client_CA_list(connection, names.release());
    Check(SSL_set1_verify_cert_store(connection, store.get()) == 1);
 }
 
@@ -237,10 +292,12 @@ void SSLStreamAsio::AsyncRenegotiate(const std::string& clientCaFile,
                                      const HandshakeCallback& done) {
    std::shared_ptr<Exception> failure;
    try {
+      ClientAuthorities authorities;
+      if (!clientCaFile.empty()) {
+         authorities = LoadClientAuthorities(clientCaFile);
+      }
       _object->RequestHandshake([&](SSL* connection) {
-         if (!clientCaFile.empty()) {
-            UseClientAuthorities(connection, clientCaFile);
-         }
+         UseClientAuthorities(connection, authorities);
          AttachVerifyParam(connection, "", "", kSSLVerifyClient,
                            clientCaFile.empty() ? _clientStore : SystemStore::kIgnore);
       });

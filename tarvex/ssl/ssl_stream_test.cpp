@@ -369,6 +369,80 @@ TEST_F(SslStreamTest, AServerWithAuthoritiesTrustsNoClientsOfOthers) {
    EXPECT_FALSE(serves(nullptr, "stranger.crt"));
 }
 
+// Whoever is revoked stays out, and nobody else is shut out, whatever happens to the files.
+TEST_F(SslStreamTest, RevocationListsCountAsTheyLieThereAtTheHandshake) {
+   MakeCertificate(_folder, "leaver", {.subject = "/CN=Leaver", .issuer = "root"});
+   MakeCertificate(_folder, "other", {.subject = "/CN=Other", .authority = true});
+   MakeCertificate(_folder, "forger", {.subject = "/CN=Root", .authority = true});
+   MakeRevocationList(_folder, "first", "root", {}, "20200101000000Z");
+   MakeRevocationList(_folder, "second", "root", {"leaver"}, "20210101000000Z");
+   MakeRevocationList(_folder, "third", "root", {}, "20220101000000Z");
+   MakeRevocationList(_folder, "expired", "root", {"user"}, "20230101000000Z", "20230102000000Z");
+   MakeRevocationList(_folder, "future", "root", {"user"}, "20980101000000Z");
+   MakeRevocationList(_folder, "others", "other", {}, "20240101000000Z");
+   MakeRevocationList(_folder, "forged", "forger", {}, "20240101000000Z");
+   const Ref<SSLContext> user = MakeTlsContext(Path("user"));
+   const Ref<SSLContext> leaver = MakeTlsContext(Path("leaver"));
+   const std::pair<const char*, std::string> steps[] = {
+         {"revoked", Content("second")},
+         {"half", Content("third").substr(0, 150)},
+         {"empty", ""},
+         {"another authority's", Content("others")},
+         {"another authority's again", Content("others") + "\n"},
+         {"a stranger's of this name", Content("forged")},
+         {"older", Content("first")},
+         {"expired", Content("expired")},
+         {"dated ahead", Content("future")},
+   };
+   const std::string authorities = Path("authorities");
+   // Of a context with a folder or a file, or named by a request.
+   for (const char* place : {"hashed", "authorities", "request"}) {
+      const bool inFolder = std::string_view(place) == "hashed";
+      const bool byRequest = std::string_view(place) == "request";
+      const auto put = [&](const std::string& list) {
+         inFolder ? Put("hashed/list.pem", list) : Put("authorities", Content("root.crt") + list);
+      };
+      std::filesystem::create_directory(Path("hashed"));
+      put(Content("first"));
+      TrustCertificate(Path("hashed"), Path("root.crt"));
+      CreateSSLContext(_serverContext->GetKeyStore(), !byRequest, _serverContext);
+      _serverContext->LoadVerifyLocations(inFolder ? "" : authorities,
+                                          inFolder ? Path("hashed") : "");
+      _serverContext->EnableCRLCheck();
+      const auto isTrusted = [&](const Ref<SSLContext>& client) {
+         _clientContext = client;
+         ConnectSecurely();
+         if (byRequest) {
+            auto [done, isDone] = Expect();
+            _server->AsyncRenegotiate(authorities, {}, done);
+            auto read = Read(_client.Get());
+            auto answer = Read(_server.Get());
+            EXPECT_EQ(isDone.get(), "");
+         }
+         Ref<System::BindingInfo> peer;
+         return GetPeer(_server.Get(), peer)->IsTrusted();
+      };
+      EXPECT_TRUE(isTrusted(leaver));
+      EXPECT_TRUE(isTrusted(user));
+      for (const auto& [what, list] : steps) {
+         SCOPED_TRACE(std::string(what) + ", " + place);
+         if (byRequest && std::string_view(what) == "half") {
+            continue;  // then the request fails
+         }
+         put(list);
+         EXPECT_TRUE(isTrusted(user));
+         EXPECT_FALSE(isTrusted(leaver));
+      }
+      if (!byRequest) {
+         std::filesystem::remove(inFolder ? Path("hashed/list.pem") : authorities);
+         EXPECT_TRUE(isTrusted(user));
+         EXPECT_FALSE(isTrusted(leaver));
+      }
+      put(Content("third"));
+      EXPECT_TRUE(isTrusted(leaver));
+   }
+}
+
 TEST_F(SslStreamTest, TellsOnceHowARequestForACertificateFailed) {
    ConnectSecurely();
    const auto request = [this](const std::string& authority) {

@@ -53,3 +53,26 @@ inline void TrustCertificate(const std::string& store, const std::string& certif
                               std::filesystem::copy_options::overwrite_existing);
    ASSERT_EQ(system(("openssl rehash " + store + " >/dev/null 2>&1").c_str()), 0);
 }
+
+// Writes a list of the certificates that an authority, made before, has revoked: PEM, in the
+// folder. Dates are as in 20260101000000Z.
+inline void MakeRevocationList(const std::string& folder, const std::string& name,
+                               const std::string& authority,
+                               const std::vector<std::string>& revoked = {},
+                               const std::string& begin = "20200101000000Z",
+                               const std::string& end = "20990101000000Z") {
+   const std::string path = folder + "/" + name;
+   std::ofstream(path + ".db");
+   std::ofstream(path + ".cnf") << "[ca]\ndefault_ca=own\n[own]\ndatabase=" << path
+                                << ".db\ndefault_md=sha256\n";
+   const std::string issuer = folder + "/" + authority;
+   const std::string program = "openssl ca -config " + path + ".cnf -cert " + issuer +
+                               ".crt -keyfile " + issuer + ".key ";
+   std::string command = "{ ";
+   for (const std::string& certificate : revoked) {
+      command += program + "-revoke " + folder + "/" + certificate + ".crt && ";
+   }
+   command += program + "-gencrl -crl_lastupdate " + begin + " -crl_nextupdate " + end + " -out " +
+              path + "; } >" + path + ".log 2>&1";
+   ASSERT_EQ(system(command.c_str()), 0) << std::ifstream(path + ".log").rdbuf();
+}

@@ -15,6 +15,7 @@ struct CryptoReleaser {
 };
 
 using X509Handle = std::unique_ptr<X509, CryptoReleaser<X509_free>>;
+using CrlHandle = std::unique_ptr<X509_CRL, CryptoReleaser<X509_CRL_free>>;
 using PKeyHandle = std::unique_ptr<EVP_PKEY, CryptoReleaser<EVP_PKEY_free>>;
 using BioHandle = std::unique_ptr<BIO, CryptoReleaser<BIO_vfree>>;
 

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "tarvex/lib/ssl/crypto_objects.h"
+#include "tarvex/platform/file.h"
+#include "tarvex/platform/mutex.h"
+
+namespace Tarvex::Ssl {
+
+// A PEM file of authorities, of their revocation lists, or of both. It is read when it is first
+// needed, and again when it has changed.
+class AuthorityFile {
+public:
+   struct Contents {
+      std::vector<X509Handle> certificates;
+      std::vector<CrlHandle> lists;
+      std::string failure;  // why there is nothing: the file could not be read to its end
+      uint64_t number = 0;  // of the reading
+   };
+
+   // The path is the system's.
+   explicit AuthorityFile(std::string path) : _path(std::move(path)) {}
+
+   // Never null. Reading may take long, and is left to one thread: others get what the file held
+   // before, and wait only when that was never read.
+   std::shared_ptr<const Contents> Get();
+
+private:
+   const std::string _path;
+   Platform::Mutex _mutex;
+   Platform::ConditionVariable _wasRead;
+   bool _isBeingRead TARVEX_GUARDED_BY(_mutex) = false;
+   Platform::FileStatus _status TARVEX_GUARDED_BY(_mutex) = {};
+   std::shared_ptr<const Contents> _contents TARVEX_GUARDED_BY(_mutex);
+};
+
+}  // namespace Tarvex::Ssl
