@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <link.h>
+#include <sys/auxv.h>
 
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/path.h"
@@ -26,7 +27,10 @@ bool FindModule(const void* address, Module& module) {
    if (_dl_find_object(const_cast<void*>(address), &found) != 0) {
       return false;
    }
-   module.base = reinterpret_cast<uintptr_t>(found.dlfo_map_start);
+   // Not where the found range begins: a module whose segments have gaps between them has several.
+   const uintptr_t base = found.dlfo_link_map->l_addr;
+   module.base =
+         base != 0 ? base : getauxval(AT_PHDR) & ~uintptr_t{4095};  // a program at its place
    // The program itself has no name in the map, and the one it was called by may be relative.
    const char* const name = found.dlfo_link_map->l_name;
    module.path = name && *name ? std::string_view(name) : ProgramPath();
