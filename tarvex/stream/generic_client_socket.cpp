@@ -5,6 +5,8 @@
 
 #include "tarvex/platform/error.h"
 #include "tarvex/pool/completion_waiter.h"
+#include "tarvex/pool/step_queue.h"
+#include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/pool/work_binder.h"
 #include "tarvex/stream/error_codes.h"
 #include "tarvex/stream/io_log.h"
@@ -49,32 +51,36 @@ int32_t GenericClientSocket::CheckBufferSize(int32_t size) const {
 
 void GenericClientSocket::AsyncConnect(SocketAddressResolver* resolver,
                                        const ConnectCallback& callback, const SocketHook& hook) {
-   std::unique_ptr<Exception> refusal;
-   {
-      ConnectCallback callbackCopy = callback;
-      SocketHook hookCopy = hook;
-      const Synchronized lock(this);
-      if (_connectionState == ConnectionState::kNew) {
-         _connectionState = ConnectionState::kConnecting;
-         _connectCallback.swap(callbackCopy);
-         _socketHook.swap(hookCopy);
-         _resolver = resolver;
-         LogTo(ioLog, Logger::kVerbose, "AsyncResolve; %1", _resolver);
-         // Under the lock, so that a close finds something to cancel.
-         resolver->AsyncResolve([self = Ref<GenericClientSocket>(this)](const error_code& error) {
-            self->Resolved(error);
-         });
-         return;
-      }
-      if (_connectionState == ConnectionState::kConnecting) {
-         refusal = std::make_unique<InProgressException>();
-      } else {
-         refusal = std::make_unique<InvalidStateException>();
-      }
-   }
-   if (callback) {
+   const auto refusal = BeginConnect(resolver, callback, hook, _completionQueue.Get());
+   if (refusal && callback) {
       PostRefusal(*refusal, [this, callback](Exception* error) { callback(this, error); });
    }
+}
+
+std::unique_ptr<Exception> GenericClientSocket::BeginConnect(SocketAddressResolver* resolver,
+                                                             const ConnectCallback& callback,
+                                                             const SocketHook& hook,
+                                                             WorkQueue* queue) {
+   ConnectCallback callbackCopy = callback;
+   SocketHook hookCopy = hook;
+   const Synchronized lock(this);
+   if (_connectionState == ConnectionState::kConnecting) {
+      return std::make_unique<InProgressException>();
+   }
+   if (_connectionState != ConnectionState::kNew) {
+      return std::make_unique<InvalidStateException>();
+   }
+   _connectionState = ConnectionState::kConnecting;
+   _connectCallback.swap(callbackCopy);
+   _socketHook.swap(hookCopy);
+   _resolver = resolver;
+   _connectQueue = queue;
+   LogTo(ioLog, Logger::kVerbose, "AsyncResolve; %1", _resolver);
+   // Under the lock, so that a close finds something to cancel.
+   resolver->AsyncResolve([self = Ref<GenericClientSocket>(this)](const error_code& error) {
+      self->Resolved(error);
+   });
+   return nullptr;
 }
 
 GenericClientSocket::Interruption GenericClientSocket::GetInterruption() const {
@@ -127,7 +133,7 @@ void GenericClientSocket::ConnectNext(error_code error) {
          if (_interruption == Interruption::kNone) {
             _attempt = socket;
             socket->AsyncConnect(BindToQueue<const error_code&>(
-                  _completionQueue.Get(),
+                  _connectQueue.Get(),
                   [self = Ref<GenericClientSocket>(this)](const error_code& result) {
                      self->SocketConnected(result);
                   }));
@@ -257,11 +263,18 @@ void GenericClientSocket::CloseNoLock() {
    _connectionState = ConnectionState::kClosed;
 }
 
+WorkQueue* GenericClientSocket::GetStepQueue() const {
+   return System::GetStepQueue(ThreadPoolFair::GetOf(_workQueue.Get()));
+}
+
 void GenericClientSocket::Connect(SocketAddressResolver* resolver) {
    const Ref<CompletionWaiter> waiter(new CompletionWaiter);
-   AsyncConnect(
+   const auto refusal = BeginConnect(
          resolver, [waiter](GenericClientSocket*, Exception* error) { waiter->Complete(error); },
-         nullptr);
+         nullptr, GetStepQueue());
+   if (refusal) {
+      refusal->Throw();
+   }
    waiter->WaitForCompletion(-1);
 }
 

@@ -23,10 +23,12 @@ public:
    // The callback runs on the stream's completion queue, exactly once. The hook may be empty.
    void AsyncConnect(SocketAddressResolver* resolver, const ConnectCallback& callback,
                      const SocketHook& hook);
-   // Waits for it. A work item of a serial queue that completes on itself would wait for ever.
+   // Waits for it. The resolver is one for GetStepQueue: others may stand in the way of all else.
    void Connect(SocketAddressResolver* resolver);
 
 protected:
+   // Of the stream's pool.
+   WorkQueue* GetStepQueue() const;
    void CloseNoLock() override TARVEX_REQUIRES(this);
    // Sets up a stream that has just connected, before anybody hears of it.
    virtual void PrepareConnection() {}
@@ -38,6 +40,10 @@ private:
    // What a close has interrupted.
    enum class Interruption : int32_t { kNone, kResolving, kConnecting };
 
+   // Each step of the connect runs on the queue, and the callback, too. Returns why it is refused.
+   std::unique_ptr<Exception> BeginConnect(SocketAddressResolver* resolver,
+                                           const ConnectCallback& callback, const SocketHook& hook,
+                                           WorkQueue* queue);
    void CheckNew() const TARVEX_REQUIRES(this);
    int32_t CheckBufferSize(int32_t size) const TARVEX_REQUIRES(this);
    Interruption GetInterruption() const;
@@ -61,6 +67,7 @@ private:
    ConnectCallback _connectCallback TARVEX_GUARDED_BY(this);
    SocketHook _socketHook TARVEX_GUARDED_BY(this);
    Ref<SocketAddressResolver> _resolver TARVEX_GUARDED_BY(this);
+   Ref<WorkQueue> _connectQueue TARVEX_GUARDED_BY(this);
    Ref<StreamSocketObject> _attempt TARVEX_GUARDED_BY(this);  // the socket that is connecting
 };
 

@@ -4,6 +4,7 @@
 
 #include "tarvex/platform/error.h"
 #include "tarvex/pool/completion_waiter.h"
+#include "tarvex/pool/step_queue.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/pool/work_binder.h"
 #include "tarvex/stream/error_codes.h"
@@ -19,15 +20,11 @@ using Service::LogTo;
 
 GenericServerSocket::Acceptor::Acceptor(SocketAcceptorObject* object,
                                         SocketAddressResolver::SocketFactory factory,
-                                        int32_t familyRank, WorkQueue* queue)
+                                        int32_t familyRank, WorkQueue* stepQueue)
       : _object(object),
         _socketFactory(std::move(factory)),
         _familyRank(familyRank),
-        _completionQueue([&] {
-           Ref<WorkQueue> completionQueue;
-           queue->GetCompletionQueue(completionQueue);
-           return completionQueue;
-        }()) {}
+        _stepQueue(stepQueue) {}
 
 void GenericServerSocket::Acceptor::Start(GenericServerSocket* owner) {
    const Synchronized lock(this);
@@ -40,7 +37,7 @@ void GenericServerSocket::Acceptor::Start(GenericServerSocket* owner) {
    _object->AsyncAccept(
          _pendingSocket.Get(),
          BindToQueue<const error_code&>(
-               _completionQueue.Get(),
+               _stepQueue.Get(),
                [self = Ref<Acceptor>(this)](const error_code& error) { self->Completed(error); }));
 }
 
@@ -85,6 +82,7 @@ void GenericServerSocket::Bind(SocketAddressResolver* resolver) {
       throw AlreadyInitializedException();
    }
    LogTo(ioLog, Logger::kVerbose, "Resolve; %1", static_cast<const Object*>(resolver));
+   WorkQueue* const stepQueue = GetStepQueue(ThreadPoolFair::GetOf(_streamQueue.Get()));
    std::vector<Ref<Acceptor>> acceptors;
    std::unique_ptr<Exception> skipped;
    try {
@@ -98,7 +96,7 @@ void GenericServerSocket::Bind(SocketAddressResolver* resolver) {
             LogTo(ioLog, Logger::kVerbose, "Opened; %1", object);
             LogTo(ioLog, Logger::kVerbose, "BindAndListen; %1", object);
             object->BindAndListen();
-            acceptors.emplace_back(new Acceptor(object.Get(), factory, rank, _streamQueue.Get()));
+            acceptors.emplace_back(new Acceptor(object.Get(), factory, rank, stepQueue));
          } catch (const boost::system::system_error& error) {
             switch (error.code().value()) {
                case Platform::kErrorAddressInUse:
@@ -127,47 +125,43 @@ void GenericServerSocket::Bind(SocketAddressResolver* resolver) {
    _acceptors.swap(acceptors);
 }
 
-void GenericServerSocket::PostToCaller(UniqueFunction<void()> callback) {
-   PreparedItem item(ThreadPoolFair::GetOf(_streamQueue.Get())->GetIoQueue());
-   item.Fill(std::move(callback));
-   item.Post();
+WorkQueue* GenericServerSocket::GetIoQueue() const {
+   return ThreadPoolFair::GetOf(_streamQueue.Get())->GetIoQueue();
 }
 
 void GenericServerSocket::AsyncAccept(const AcceptCallback& callback) {
    const Ref<GenericServerSocket> self(this);
-   std::unique_ptr<Exception> refusal;
+   const AcceptCallback holding = [self, callback](GenericServerSocket*, Exception* error,
+                                                   Stream* stream) {
+      callback(self.Get(), error, stream);
+   };
+   if (auto refusal = BeginAccept({holding, nullptr})) {
+      Answer({holding, nullptr}, GetIoQueue(), std::move(refusal), nullptr);
+   }
+}
+
+std::unique_ptr<Exception> GenericServerSocket::BeginAccept(Request request) {
    Result ready;
-   bool isReady = false;
    {
-      AcceptCallback copy = [self, callback](GenericServerSocket*, Exception* error,
-                                             Stream* stream) {
-         callback(self.Get(), error, stream);
-      };
       const Synchronized lock(this);
-      if (_acceptCallback) {
-         refusal = std::make_unique<InProgressException>();
-      } else if (_closed) {
-         refusal = std::make_unique<InvalidStateException>();
-      } else {
-         _acceptCallback.swap(copy);
-         if (_readyResults.empty()) {
-            for (const auto& acceptor : _acceptors) {
-               acceptor->Start(this);
-            }
-         } else {
-            isReady = true;
-            ready = std::move(_readyResults.front());
-            _readyResults.pop_front();
-         }
+      if (_request.callback) {
+         return std::make_unique<InProgressException>();
       }
+      if (_closed) {
+         return std::make_unique<InvalidStateException>();
+      }
+      std::swap(_request, request);
+      if (_readyResults.empty()) {
+         for (const auto& acceptor : _acceptors) {
+            acceptor->Start(this);
+         }
+         return nullptr;
+      }
+      ready = std::move(_readyResults.front());
+      _readyResults.pop_front();
    }
-   if (refusal) {
-      PostToCaller([self, callback, refusal = std::move(refusal)] {
-         callback(self.Get(), refusal.get(), nullptr);
-      });
-   } else if (isReady) {
-      PostToCaller([self, ready = std::move(ready)]() mutable { self->Deliver(std::move(ready)); });
-   }
+   Deliver(std::move(ready), GetIoQueue());
+   return nullptr;
 }
 
 void GenericServerSocket::AcceptCompleted(const error_code& error, StreamSocketObject* socket) {
@@ -175,31 +169,40 @@ void GenericServerSocket::AcceptCompleted(const error_code& error, StreamSocketO
    if (!error) {
       CreateStream(socket, _streamQueue.Get(), result.stream);
    }
-   Deliver(std::move(result));
+   Ref<WorkQueue> completionQueue;
+   _streamQueue->GetCompletionQueue(completionQueue);
+   Deliver(std::move(result), completionQueue.Get());
 }
 
-void GenericServerSocket::Deliver(Result result) {
-   AcceptCallback callback;
+void GenericServerSocket::Deliver(Result result, WorkQueue* queue) {
+   Request request;
    {
       const Synchronized lock(this);
-      if (!_acceptCallback) {
-         if (!_closed) {
-            _readyResults.push_back(std::move(result));
-            return;
-         }
-      } else {
-         callback.swap(_acceptCallback);
+      if (!_request.callback && !_closed) {
+         _readyResults.push_back(std::move(result));
+         return;
       }
+      std::swap(_request, request);
    }
-   if (!callback) {
-      if (result.stream) {
-         result.stream->Close();
-      }
+   if (request.callback) {
+      std::unique_ptr<Exception> exception;
+      MakeExceptionFromErrorCode(result.error, exception);
+      Answer(std::move(request), queue, std::move(exception), result.stream.Get());
+   } else if (result.stream) {
+      result.stream->Close();
+   }
+}
+
+void GenericServerSocket::Answer(Request request, WorkQueue* queue,
+                                 std::unique_ptr<Exception> error, Stream* stream) {
+   if (request.waiter) {
+      request.callback(this, error.get(), stream);
       return;
    }
-   std::unique_ptr<Exception> exception;
-   MakeExceptionFromErrorCode(result.error, exception);
-   callback(this, exception.get(), result.stream.Get());
+   PreparedItem item(queue);
+   item.Fill([this, callback = std::move(request.callback), error = std::move(error),
+              kept = Ref<Stream>(stream)] { callback(this, error.get(), kept.Get()); });
+   item.Post();
 }
 
 void GenericServerSocket::CreateStream(StreamIoObject* object, WorkQueue* queue, Ref<Stream>& out) {
@@ -210,22 +213,18 @@ void GenericServerSocket::CreateStream(StreamIoObject* object, WorkQueue* queue,
 }
 
 void GenericServerSocket::Close() {
-   AcceptCallback callback;
+   Request request;
    std::deque<Result> results;
    std::vector<Ref<Acceptor>> acceptors;
    {
       const Synchronized lock(this);
       _closed = true;
-      callback.swap(_acceptCallback);
+      std::swap(_request, request);
       results.swap(_readyResults);
       acceptors = _acceptors;
    }
-   if (callback) {
-      // It holds the server.
-      PostToCaller([this, callback = std::move(callback)] {
-         CanceledException cancelled;
-         callback(this, &cancelled, nullptr);
-      });
+   if (request.callback) {
+      Answer(std::move(request), GetIoQueue(), std::make_unique<CanceledException>(), nullptr);
    }
    for (const Result& result : results) {
       if (result.stream) {
@@ -242,12 +241,34 @@ void GenericServerSocket::Close() {
 void GenericServerSocket::Accept(Ref<Stream>& out) {
    const Ref<CompletionWaiter> waiter(new CompletionWaiter);
    const auto accepted = std::make_shared<Ref<Stream>>();
-   AsyncAccept([waiter, accepted](GenericServerSocket*, Exception* error, Stream* stream) {
-      *accepted = stream;
-      waiter->Complete(error);
-   });
-   waiter->WaitForCompletion(-1);
+   const auto refusal = BeginAccept({[waiter, accepted, self = Ref<GenericServerSocket>(this)](
+                                           GenericServerSocket*, Exception* error, Stream* stream) {
+                                        *accepted = stream;
+                                        waiter->Complete(error);
+                                     },
+                                     waiter.Get()});
+   if (refusal) {
+      refusal->Throw();
+   }
+   try {
+      waiter->WaitForCompletion(-1);
+   } catch (const TimeoutException&) {
+      if (Withdraw(waiter.Get())) {
+         throw;  // the next client is for whoever accepts next
+      }
+      waiter->WaitForCompletion(-1);
+   }
    out = *accepted;
+}
+
+bool GenericServerSocket::Withdraw(const CompletionWaiter* waiter) {
+   Request request;
+   const Synchronized lock(this);
+   if (_request.waiter != waiter) {
+      return false;
+   }
+   std::swap(_request, request);
+   return true;
 }
 
 std::string GenericServerSocket::ToString() const {

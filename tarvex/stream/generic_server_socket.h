@@ -9,6 +9,8 @@
 
 namespace Tarvex::System {
 
+class CompletionWaiter;
+
 // Listens on every address of a name and hands out one connection for each accept request. A
 // request arms all addresses; what arrives beyond it waits for the next one. A server that its
 // owner releases stops to listen, unless a request is pending: that one holds it until Close.
@@ -23,7 +25,7 @@ public:
    void Bind(SocketAddressResolver* resolver);
    // The callback runs as a work item, exactly once.
    void AsyncAccept(const AcceptCallback& callback);
-   // Waits for it. A work item of a serial queue that completes on itself would wait for ever.
+   // Waits for it.
    void Accept(Ref<Stream>& out);
    void Close();
    std::string ToString() const override;
@@ -42,15 +44,26 @@ private:
       boost::system::error_code error;
       Ref<Stream> stream;
    };
+   struct Request {
+      AcceptCallback callback;  // holds the server; empty when there is no request
+      // Of Accept, where a thread waits that may hold what all workers want: so it is answered at
+      // once, on whatever thread. Others are answered by a work item.
+      const CompletionWaiter* waiter = nullptr;
+   };
 
+   // Returns why it is refused.
+   std::unique_ptr<Exception> BeginAccept(Request request);
+   // False when the request has been answered.
+   bool Withdraw(const CompletionWaiter* waiter);
    void AcceptCompleted(const boost::system::error_code& error, StreamSocketObject* socket);
    // Gives the result to the pending request, or keeps it for the next.
-   void Deliver(Result result);
-   void PostToCaller(UniqueFunction<void()> callback);
+   void Deliver(Result result, WorkQueue* queue);
+   void Answer(Request request, WorkQueue* queue, std::unique_ptr<Exception> error, Stream* stream);
+   WorkQueue* GetIoQueue() const;
 
    const Ref<WorkQueue> _streamQueue;
    std::vector<Ref<Acceptor>> _acceptors TARVEX_GUARDED_BY(this);
-   AcceptCallback _acceptCallback TARVEX_GUARDED_BY(this);
+   Request _request TARVEX_GUARDED_BY(this);
    std::deque<Result> _readyResults TARVEX_GUARDED_BY(this);
    bool _closed TARVEX_GUARDED_BY(this) = false;
 };
@@ -58,8 +71,9 @@ private:
 // One address of the server. Holds its server only weakly.
 class GenericServerSocket::Acceptor : public LockableObjectImpl {
 public:
+   // Accepts on the step queue, since a thread may wait for it.
    Acceptor(SocketAcceptorObject* object, SocketAddressResolver::SocketFactory factory,
-            int32_t familyRank, WorkQueue* queue);
+            int32_t familyRank, WorkQueue* stepQueue);
 
    SocketAcceptorObject* GetObject() const { return _object.Get(); }
    int32_t GetFamilyRank() const { return _familyRank; }
@@ -73,7 +87,7 @@ private:
    const Ref<SocketAcceptorObject> _object;
    const SocketAddressResolver::SocketFactory _socketFactory;
    const int32_t _familyRank;
-   const Ref<WorkQueue> _completionQueue;
+   const Ref<WorkQueue> _stepQueue;
    // Of the accept in progress; null when there is none.
    Ref<WeakLink> _owner TARVEX_GUARDED_BY(this);
    Ref<StreamSocketObject> _pendingSocket TARVEX_GUARDED_BY(this);

@@ -3,6 +3,7 @@
 #include <boost/asio/error.hpp>
 
 #include "tarvex/platform/socket.h"
+#include "tarvex/pool/step_queue.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/pool/work_item.h"
 #include "tarvex/stream/error_codes.h"
@@ -114,8 +115,10 @@ Ref<StreamIoObject> GenericStream::BeginOperation(OperationRecord& record,
 
 void GenericStream::PostRefusal(const Exception& refusal,
                                 UniqueFunction<void(Exception*)> callback) {
-   ThreadPoolFair* const pool = ThreadPoolFair::GetOf(_completionQueue.Get());
-   PreparedItem item(pool->GetIoQueue());
+   WorkQueue* const queue = IsStepQueue(_completionQueue.Get())
+                                  ? _completionQueue.Get()
+                                  : ThreadPoolFair::GetOf(_completionQueue.Get())->GetIoQueue();
+   PreparedItem item(queue);
    item.Fill([self = Ref<GenericStream>(this),
               refusal = std::unique_ptr<Exception>(refusal.Clone()),
               callback = std::move(callback)]() mutable { callback(refusal.get()); });

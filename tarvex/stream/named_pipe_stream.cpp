@@ -21,18 +21,18 @@ void SetEndOfPipe(GenericStream* stream) {
 
 }  // namespace
 
-Ref<SocketAddressResolver> NamedPipeClientStreamAsio::MakeResolver() const {
-   return new NamedPipeResolver(_pipeName, _shownName, _completionQueue.Get());
+Ref<SocketAddressResolver> NamedPipeClientStreamAsio::MakeResolver(WorkQueue* queue) const {
+   return new NamedPipeResolver(_pipeName, _shownName, queue);
 }
 
 void NamedPipeClientStreamAsio::Connect() {
-   GenericClientSocket::Connect(MakeResolver().Get());
+   GenericClientSocket::Connect(MakeResolver(GetStepQueue()).Get());
 }
 
 void NamedPipeClientStreamAsio::AsyncConnect(
       const Functor<void, NamedPipeClientStream*, Exception*>& callback) {
    GenericClientSocket::AsyncConnect(
-         MakeResolver().Get(),
+         MakeResolver(_completionQueue.Get()).Get(),
          [this, callback](GenericClientSocket*, Exception* error) {
             if (callback) {
                callback(this, error);

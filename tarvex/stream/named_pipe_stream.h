@@ -24,7 +24,7 @@ protected:
    bool MayTryAgain() const override { return true; }
 
 private:
-   Ref<SocketAddressResolver> MakeResolver() const;
+   Ref<SocketAddressResolver> MakeResolver(WorkQueue* queue) const;
 
    const std::string _pipeName;
    std::string _shownName;

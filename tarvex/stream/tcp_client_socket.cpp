@@ -4,19 +4,19 @@
 
 namespace Tarvex::System {
 
-Ref<SocketAddressResolver> TCPClientSocketAsio::MakeResolver(const std::string& host,
-                                                             int32_t port) const {
-   return new TCPAddressResolver(host, port, false, _workQueue.Get());
+Ref<SocketAddressResolver> TCPClientSocketAsio::MakeResolver(const std::string& host, int32_t port,
+                                                             WorkQueue* queue) {
+   return new TCPAddressResolver(host, port, false, queue);
 }
 
 void TCPClientSocketAsio::Connect(const std::string& host, int32_t port) {
-   GenericClientSocket::Connect(MakeResolver(host, port).Get());
+   GenericClientSocket::Connect(MakeResolver(host, port, GetStepQueue()).Get());
 }
 
 void TCPClientSocketAsio::AsyncConnect(const std::string& host, int32_t port,
                                        const ConnectCallback& callback, const SocketHook& hook) {
    GenericClientSocket::AsyncConnect(
-         MakeResolver(host, port).Get(),
+         MakeResolver(host, port, _workQueue.Get()).Get(),
          [this, callback](GenericClientSocket*, Exception* error) {
             if (callback) {
                callback(this, error);

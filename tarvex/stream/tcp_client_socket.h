@@ -25,7 +25,8 @@ public:
 
 private:
    void PrepareConnection() override;
-   Ref<SocketAddressResolver> MakeResolver(const std::string& host, int32_t port) const;
+   static Ref<SocketAddressResolver> MakeResolver(const std::string& host, int32_t port,
+                                                  WorkQueue* queue);
 };
 
 }  // namespace Tarvex::System
