@@ -1,7 +1,7 @@
 #include "tarvex/pool/completion_waiter.h"
 
 #include "tarvex/lib/report/wait_scope.h"
-#include "tarvex/platform/deadline.h"
+#include "tarvex/pool/wait_limit.h"
 
 namespace Tarvex::System {
 
@@ -13,14 +13,14 @@ void CompletionWaiter::Complete(const Exception* error) {
 }
 
 void CompletionWaiter::WaitForCompletion(int64_t timeout) {
-   const Platform::Deadline deadline{std::chrono::microseconds(timeout)};
+   WaitLimit limit{Platform::Deadline(std::chrono::microseconds(timeout))};
    const WaitScope wait;
    const Synchronized lock(this);
    while (!_done) {
-      if (deadline.IsOver()) {
+      if (limit.IsOver()) {
          throw TimeoutException();
       }
-      TimedWait(deadline.GetLeft().count());
+      TimedWait(limit.GetNext().GetLeft().count());
    }
    if (_error) {
       _error->Throw();

@@ -133,8 +133,12 @@ PriorityInfo& FairScheduler::GetFirst(uint32_t levels) const {
    return bit == 0 ? *_steps : *_levels[bit - 1];
 }
 
+bool FairScheduler::HasRoom(PriorityInfo& level, int32_t running) {
+   return running < _maxThreads - std::min(GetReserve(level), _maxReserve);
+}
+
 bool FairScheduler::MayAdmit(PriorityInfo& level) {
-   if (_running < _maxThreads - std::min(GetReserve(level), _maxReserve)) {
+   if (HasRoom(level, _running)) {
       return true;
    }
    const uint32_t asUrgent = level.GetBitsThrough() & ~_steps->GetBit();
@@ -148,6 +152,7 @@ bool FairScheduler::AdmitFirst(QueueSchedule& queue, ReadyItems& out) {
    }
    out.Append(item, queue.level->IsForSteps());
    ChangeRunning(*queue.level, 1);
+   queue.level->_hasAdmitted = true;
    queue.runningWeight = std::max(queue.runningWeight, 0) + queue.itemWeight;
    return true;
 }
@@ -222,6 +227,21 @@ void FairScheduler::Admit(ReadyItems& out) {
       }
       Settle(queue);
    }
+}
+
+int32_t FairScheduler::CountStandstill(int32_t keeping) {
+   int32_t longest = 0;
+   for (const auto& level : _levels) {
+      if (!level) {
+         continue;
+      }
+      const bool isHeldUp = !std::exchange(level->_hasAdmitted, false) &&
+                            (_activeLevels & level->GetBit()) != 0 &&
+                            HasRoom(*level, _running - keeping);
+      level->_standstill = isHeldUp ? level->_standstill + 1 : 0;
+      longest = std::max(longest, level->_standstill);
+   }
+   return longest;
 }
 
 }  // namespace Tarvex::System

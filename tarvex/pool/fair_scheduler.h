@@ -131,14 +131,19 @@ public:
    void Admit(ReadyItems& out);
    // Whether items are left that may not run now, though their queues would let them.
    bool HasRefused() const { return _activeLevels != 0; }
-   // The items admitted and not completed, with those that wait.
-   int32_t GetAdmitted() const { return _running + _waiting; }
+   // Those whose places have been given away.
+   int32_t GetWaiting() const { return _waiting; }
+   // For whoever asks again and again while `keeping` items wait that keep their places. Answers
+   // for how many questions in a row, with this one, a level has had none of its items admitted,
+   // though one would have been without those that wait.
+   int32_t CountStandstill(int32_t keeping);
 
 private:
    friend class PriorityInfo;
 
    PriorityInfo* GetLevel(int32_t priority);
    PriorityInfo& GetFirst(uint32_t levels) const;
+   bool HasRoom(PriorityInfo& level, int32_t running);
    bool MayAdmit(PriorityInfo& level);
    // False when the queue has no item to take.
    bool AdmitFirst(QueueSchedule& queue, ReadyItems& out);
@@ -191,7 +196,9 @@ private:
    // The items running at this level are ratio * _extra + _phase.
    int32_t _phase = 0;
    int32_t _extra = 0;
-   int32_t _above = 0;       // cached: threads reserved for the more urgent levels
+   int32_t _above = 0;         // cached: threads reserved for the more urgent levels
+   bool _hasAdmitted = false;  // since CountStandstill came last
+   int32_t _standstill = 0;
    PriorityInfo* _previous;  // the next more urgent level that exists
    PriorityInfo* _next;
    QueueSchedule::ReadySet _readyQueues;

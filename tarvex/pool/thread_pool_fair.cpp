@@ -9,12 +9,14 @@
 #include "tarvex/core/app.h"
 #include "tarvex/core/check_callback.h"
 #include "tarvex/core/type_name.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/platform/deadline.h"
 #include "tarvex/pool/pool_thread.h"
 #include "tarvex/pool/thread_limits.h"
 #include "tarvex/pool/work_item.h"
 #include "tarvex/pool/work_queue_impl.h"
 #include "tarvex/pool/work_scope.h"
+#include "tarvex/pool/worker_bound.h"
 
 namespace Tarvex::System {
 
@@ -90,7 +92,7 @@ ThreadPoolFair::ThreadPoolFair(Service::Config::View* view, ThreadControl* contr
         _burstMemory(_ioService),
         _dispatcher(
               _logger.Get(), _settings.reservationRatio,
-              [this] { StartThread([this] { RunWorker(); }); }, [this] { RetryLater(); }),
+              [this] { StartThread([this] { RunWorker(false); }); }, [this] { RetryLater(); }),
         _workBinder(new ThreadPoolFairWorkBinder) {
    _threadControl->Configure(view);
 }
@@ -127,6 +129,18 @@ void ThreadPoolFair::RetryLater() {
    timer->async_wait([this, timer](const boost::system::error_code&) { _dispatcher.Retry(); });
 }
 
+bool ThreadPoolFair::StartStepWorker() {
+   try {
+      if (!_hasStepWorker) {
+         StartThread([this] { RunSteps(); });
+         _hasStepWorker = true;
+      }
+   } catch (const std::exception& exception) {
+      LogTo(_logger.Get(), Logger::kError, "Failed to start the first thread: %1", &exception);
+   }
+   return _hasStepWorker;
+}
+
 // False when the system refuses even the first.
 bool ThreadPoolFair::StartIoThreads() {
    for (int32_t i = 0; i < _settings.ioThreads; ++i) {
@@ -145,7 +159,7 @@ void ThreadPoolFair::SpawnInitialThreads(int32_t workers) {
       return;
    }
    // First, since they try again what fails with a worker.
-   if (!StartIoThreads()) {
+   if (!StartStepWorker() || !StartIoThreads()) {
       _threadsPending = true;  // the next work tries again
       return;
    }
@@ -200,15 +214,26 @@ void ThreadPoolFair::RunPoll(PollContainer* container) {
    container->Run();
 }
 
-void ThreadPoolFair::RunWorker() {
+void ThreadPoolFair::RunSteps() {
+   const LoopThread thread(this, "steps", nullptr);
+   WorkItem* item = nullptr;
+   while ((item = _dispatcher.GetStep(item))) {
+      RunItem(item);
+   }
+}
+
+void ThreadPoolFair::RunWorker(bool isLent) {
    const LoopThread thread(this, "worker", &_runningWorkers);
+   const WorkerBound::Worker counted;
    LogTo(_logger.Get(), Logger::kInfo, "Entering worker thread loop");
    WaitMark& mark = _dispatcher.AddWaitMark();
    // A host's thread may be a worker of another pool already.
-   const ScopeGuard leave(
-         [outer = std::exchange(poolThread.waitMark, &mark)] { poolThread.waitMark = outer; });
+   const ScopeGuard leave([this, &mark, outer = std::exchange(poolThread.waitMark, &mark)] {
+      poolThread.waitMark = outer;
+      _dispatcher.RemoveWaitMark(mark);
+   });
    WorkItem* item = nullptr;
-   for (int32_t count = 1; (item = _dispatcher.Get(item)); ++count) {
+   for (int32_t count = 1; (item = _dispatcher.Get(item, !isLent)); ++count) {
       mark.schedule = item->schedule;
       RunItem(item);
       mark.schedule = nullptr;
@@ -245,7 +270,7 @@ bool ThreadPoolFair::RunAsWorker() {
    if (!_dispatcher.RegisterWorker()) {
       return !_stopped;
    }
-   RunWorker();
+   RunWorker(true);
    return false;
 }
 
@@ -306,6 +331,7 @@ void ThreadPoolFair::Stop() {
 
 bool ThreadPoolFair::StopAndWait(int64_t timeout) {
    Stop();
+   const WaitScope wait;  // what runs there may need the caller's pool
    // A thread that stops its own pool cannot wait for itself.
    const int32_t own = loopOwner == this ? 1 : 0;
    const Platform::Deadline deadline{std::chrono::microseconds(timeout)};

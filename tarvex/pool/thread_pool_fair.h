@@ -121,13 +121,16 @@ private:
       }
    }
    void SpawnInitialThreads(int32_t workers);
+   bool StartStepWorker();
    bool StartIoThreads();
    void RetryLater();
    // Does nothing once the pool has stopped. SystemException when the system refuses a thread.
    void StartThread(const Functor<void>& body);
    void RunIo();
    void RunPoll(PollContainer* container);
-   void RunWorker();
+   // A host's own thread stays until the pool stops.
+   void RunWorker(bool isLent);
+   void RunSteps();
    void RunItem(WorkItem* item);
    struct WorkerLimits {
       int32_t min, max;
@@ -149,6 +152,7 @@ private:
    std::atomic<int32_t> _runningIoThreads{0};
    std::atomic<int32_t> _runningLoops{0};  // of every kind, from before their threads start
    std::atomic<bool> _threadsPending{true};
+   bool _hasStepWorker = false;  // for whoever has cleared _threadsPending
    std::atomic<bool> _stopped{false};
 
    std::map<std::string, Ref<WorkQueue>> _queues TARVEX_GUARDED_BY(this);

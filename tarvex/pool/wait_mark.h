@@ -19,6 +19,7 @@ public:
    WorkDispatcher* const dispatcher;
    QueueSchedule* schedule = nullptr;  // of the item that the worker runs; null between two
    WaitMark* next = nullptr;           // in the list
+   WaitMark* nextFree = nullptr;       // once its worker has gone: it may still stand in the list
 
    // For the worker.
    bool IsSet() const { return (_state.load(std::memory_order_relaxed) & ~kListed) != 0; }
@@ -27,8 +28,16 @@ public:
    // True when the place has been given away.
    bool Clear() { return (_state.fetch_and(kListed) & kReplaced) != 0; }
 
-   // For the dispatcher, which has taken the mark from the list. True when the worker waits; from
-   // now on its place is given away.
+   // For the dispatcher.
+   bool Waits() const { return (_state.load() & kWaits) != 0; }
+   // It has taken the mark from the list, because the worker did not wait. False when it does
+   // again: then the mark has to go back.
+   bool Unlist() {
+      uint32_t state = kListed;
+      return _state.compare_exchange_strong(state, 0);
+   }
+   // It has taken the mark from the list. True when the worker waits; from now on its place is
+   // given away.
    bool Replace() {
       uint32_t state = kListed;
       while (!_state.compare_exchange_weak(state, state & kWaits ? uint32_t{kReplaced} : 0)) {

@@ -1,4 +1,7 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -14,6 +17,8 @@
 #include "tarvex/http/client/user_agent.h"
 #include "tarvex/http/server/http_svc.h"
 #include "tarvex/pool/completion_waiter.h"
+#include "tarvex/pool/step_queue.h"
+#include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/process/sys_command.h"
 #include "tarvex/testing/certificates.h"
 #include "tarvex/testing/folder.h"
@@ -32,7 +37,7 @@ constexpr int kCallers = 64;
 using Function = std::function<void()>;
 
 // Where the code runs that waits.
-enum class Place { kItem, kSocketCallback, kHttpHandler, kTimer, kLongTask };
+enum class Place { kItem, kSocketCallback, kHttpHandler, kTimer, kLongTask, kUnderLock };
 
 // A pool with as many workers as by default, and servers that run on it.
 class Host {
@@ -72,9 +77,13 @@ public:
 
    // For each kind of wait, all callers at once.
    void CheckThatAllFinish(Place place) {
-      const std::pair<const char*, Function> waits[] = {
-            {"Connect", [this] { Connect(_elsewhere); }},
-            {"Accept", [] { Accept(); }},
+      const struct {
+         const char* name;
+         Function wait;
+         bool maySerialise = false;  // ends also when all others wait for the caller's lock
+      } waits[] = {
+            {"Connect", [this] { Connect(_elsewhere); }, true},
+            {"Accept", [] { Accept(); }, true},
             {"ClientHandshake", [this] { Handshake(); }},
             {"WaitForEnd", [this] { Drain(); }},
             {"Condition", [this] { WaitForItem(); }},
@@ -84,7 +93,10 @@ public:
             {"SendRequest to an own server", [this] { Ask(_ownAgent.Get()); }},
             {"SendRequest to an own server with TLS", [this] { Ask(_secureAgent.Get()); }},
       };
-      for (const auto& [name, wait] : waits) {
+      for (const auto& [name, wait, maySerialise] : waits) {
+         if (place == Place::kUnderLock && !maySerialise) {
+            continue;
+         }
          std::atomic<int> done{0};
          for (int i = 0; i < kCallers; ++i) {
             Call(place, [&done, &wait] {
@@ -255,6 +267,17 @@ private:
          }
          case Place::kLongTask:
             _pool->PostLongTask(call);
+            break;
+         case Place::kUnderLock: {
+            Ref<WorkQueue> queue(_pool->GetIoQueue());
+            if (std::exchange(_isUrgent, !_isUrgent)) {
+               _pool->GetIoQueue()->GetCompletionQueue(queue);
+            }
+            queue->Post([this, call] {
+               const std::lock_guard lock(_hostsLock);
+               call();
+            });
+         }
       }
    }
 
@@ -265,6 +288,8 @@ private:
    Ref<Ssl::SSLContext> _clientContext;
    Ref<SysCommand> _command;  // answers what it is told
    Ref<Http::UserAgent> _agent, _ownAgent, _secureAgent;
+   bool _isUrgent = false;  // every other call under the lock
+   std::mutex _hostsLock;
    std::mutex _mutex;
    std::vector<Function> _inHandler;  // what its next calls are to do
    std::vector<RawConnection> _clients;
@@ -306,20 +331,20 @@ TEST_P(WaitingCallbacksIn, FinishHoweverManyThereAre) {
 }
 INSTANTIATE_TEST_SUITE_P(All, WaitingCallbacksIn,
                          testing::Values(Place::kItem, Place::kSocketCallback, Place::kHttpHandler,
-                                         Place::kTimer, Place::kLongTask));
+                                         Place::kTimer, Place::kLongTask, Place::kUnderLock));
 
 TEST_F(WaitingCallbacks, OfSlowClientsHoldUpNobody) {
    Run([](Host& host) { host.CheckThatSlowClientsHoldUpNobody(); });
 }
 
 // Long tasks keep their places, since hosts limit with them how many commands run at once. Others
-// give theirs away up to a limit, which rises when all wait for what stands behind them.
+// give theirs away, and get workers that end when there is nothing left to do.
 TEST(WaitingWorkers, AreSoManyAtMost) {
    struct Case {
       bool areTasks;
-      int least, most;
+      int most;
    };
-   for (const auto [areTasks, least, most] : {Case{true, 10, 10}, Case{false, 513, 525}}) {
+   for (const auto [areTasks, most] : {Case{true, 10}, Case{false, 600}}) {
       constexpr int kItems = 600;
       ThreadPool* const pool = CreatePool(13);
       WorkQueue* const queue = areTasks ? pool->GetLongTaskQueue() : pool->GetIoQueue();
@@ -333,7 +358,7 @@ TEST(WaitingWorkers, AreSoManyAtMost) {
             ++done;
          });
       }
-      EXPECT_TRUE(WaitUntil([&] { return running >= least; }));
+      EXPECT_TRUE(WaitUntil([&] { return running == most; }));
       // More urgent work still gets through, and so would one more of these.
       Ref<WorkQueue> urgent;
       pool->GetWorkQueue("tarvexDefaultIOCompletionQueue", urgent);
@@ -345,8 +370,54 @@ TEST(WaitingWorkers, AreSoManyAtMost) {
          pool->GetIoQueue()->Post([waiter] { waiter->Complete(nullptr); });
       }
       EXPECT_TRUE(WaitUntil([&] { return done == kItems; }));
+      WorkDispatcher& dispatcher = dynamic_cast<ThreadPoolFair*>(pool)->GetDispatcher();
+      EXPECT_TRUE(WaitUntil([&] { return dispatcher.GetStats().allocated <= 13; }));
       EXPECT_TRUE(pool->StopAndWait(10'000'000));
    }
+}
+
+// As in a container or a service whose threads are limited.
+TEST(WaitingWorkers, LeaveThreadsToOthers) {
+   if (getuid() != 0) {
+      GTEST_SKIP() << "Needs a user without other threads";
+   }
+   const pid_t child = fork();
+   if (child == 0) {
+      const auto user = static_cast<uid_t>(100'000 + getpid());
+      const rlimit limit{60, 60};
+      if (setresuid(user, user, user) != 0 || setrlimit(RLIMIT_NPROC, &limit) != 0) {
+         _Exit(2);
+      }
+      constexpr int kItems = 200;
+      ThreadPool* const pool = CreatePool(13);
+      Ref<WorkQueue> urgent;
+      pool->GetIoQueue()->GetCompletionQueue(urgent);
+      std::vector<Ref<CompletionWaiter>> waiters;
+      std::atomic<int> running{0}, done{0};
+      for (int i = 0; i < kItems; ++i) {
+         waiters.push_back(MakeRef<CompletionWaiter>());
+         (i % 2 == 0 ? pool->GetIoQueue() : urgent.Get())->Post([&, waiter = waiters.back()] {
+            ++running;
+            waiter->WaitForCompletion(-1);
+            ++done;
+         });
+      }
+      EXPECT_TRUE(WaitUntil([&] { return running >= 25; }));
+      // What others need, and what ends the waits.
+      std::vector<std::jthread> others(20);
+      for (std::jthread& thread : others) {
+         thread = std::jthread([] {});
+      }
+      for (const auto& waiter : waiters) {
+         GetStepQueue(pool)->Post([waiter] { waiter->Complete(nullptr); });
+      }
+      EXPECT_TRUE(WaitUntil([&] { return done == kItems; })) << done;
+      fflush(stdout);
+      _Exit(testing::Test::HasFailure());
+   }
+   int status = -1;
+   waitpid(child, &status, 0);
+   EXPECT_EQ(status, 0);
 }
 
 }  // namespace Tarvex::System

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "tarvex/pool/work_item.h"
+#include "tarvex/pool/worker_bound.h"
 
 namespace Tarvex::System {
 
@@ -15,13 +16,19 @@ using Service::LogTo;
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using Clock = WorkDispatcher::Clock;
 
 // How often a posting thread runs the scheduler for others before it leaves that to a worker.
 constexpr int32_t kMaxRounds = 16;
 
 // Items below this time cost less than to wake a thread for them.
 constexpr std::chrono::microseconds kShortItem{2};
+
+// A worker beyond the maximum ends when it has slept for so long.
+constexpr std::chrono::seconds kIdleTime{10};
+
+// How many workers may wait before the log hears of it.
+constexpr int32_t kManyWaiting = 500;
 
 // Measures some of the items that the calling worker runs.
 class ItemClock {
@@ -55,7 +62,9 @@ WorkDispatcher::WorkDispatcher(Logger* logger, int32_t reservationRatio,
       : _logger(logger),
         _spawn(std::move(spawn)),
         _retryLater(std::move(retryLater)),
-        _scheduler(reservationRatio) {}
+        _scheduler(reservationRatio) {
+   WorkerBound::Update();
+}
 
 void WorkDispatcher::Post(WorkItem* item) {
    QueueSchedule& queue = *item->schedule;  // stays, though the item may be gone at once
@@ -89,7 +98,7 @@ void WorkDispatcher::Dispatch() {
       queue = next;
    }
    _scheduler.Admit(_ready);
-   while (HasRefused() && ReplaceWaiting()) {
+   while (HasRefused() && GetSpare() > 1 && ReplaceWaiting()) {
       _scheduler.Admit(_ready);
    }
 }
@@ -102,36 +111,63 @@ bool WorkDispatcher::HasRefused() {
    return refuses;
 }
 
-bool WorkDispatcher::IsFull() const {
-   return _scheduler.GetAdmitted() >= _maxWorkers + _maxReplaced;
+void WorkDispatcher::List(WaitMark& mark) {
+   mark.next = _marks.load(std::memory_order_relaxed);
+   while (!_marks.compare_exchange_weak(mark.next, &mark)) {
+   }
+}
+
+// Marks are only taken here, so the one behind the first stays the same.
+bool WorkDispatcher::TakeFirst(WaitMark* mark) {
+   return _marks.compare_exchange_strong(mark, mark->next);
+}
+
+WaitMark* WorkDispatcher::FindWaiting() {
+   while (WaitMark* const mark = _marks.load()) {
+      if (mark->Waits()) {
+         return mark;
+      }
+      if (TakeFirst(mark) && !mark->Unlist()) {
+         List(*mark);
+      }
+   }
+   return nullptr;
+}
+
+int32_t WorkDispatcher::CountWaiting() {
+   int32_t count = 0;
+   for (const WaitMark* mark = _marks.load(); mark; mark = mark->next) {
+      count += mark->Waits() ? 1 : 0;
+   }
+   return count;
 }
 
 bool WorkDispatcher::ReplaceWaiting() {
-   if (!_marks.load() || IsFull()) {
-      return false;
-   }
-   bool found = false;
-   for (WaitMark* mark = _marks.exchange(nullptr); mark;) {
-      WaitMark* const next = mark->next;  // off the list, its worker may put it there anew
-      if (mark->Replace()) {
+   while (WaitMark* const mark = FindWaiting()) {
+      if (TakeFirst(mark) && mark->Replace()) {
          _scheduler.OnWaitBegun(*mark->schedule);
-         found = true;
+         return true;
       }
-      mark = next;
    }
-   return found;
+   return false;
 }
 
 WaitMark& WorkDispatcher::AddWaitMark() {
    const Hold hold(*this);
-   return _ownMarks.emplace_back(this);
+   if (!_freeMarks) {
+      return _ownMarks.emplace_back(this);
+   }
+   return *std::exchange(_freeMarks, _freeMarks->nextFree);
+}
+
+void WorkDispatcher::RemoveWaitMark(WaitMark& mark) {
+   const Hold hold(*this);
+   mark.nextFree = std::exchange(_freeMarks, &mark);
 }
 
 void WorkDispatcher::BeginWait(WaitMark& mark) {
    if (mark.Set()) {
-      mark.next = _marks.load(std::memory_order_relaxed);
-      while (!_marks.compare_exchange_weak(mark.next, &mark)) {
-      }
+      List(mark);
    }
    if (_refuses.load()) {
       const Hold hold(*this);
@@ -143,7 +179,6 @@ void WorkDispatcher::EndWait(WaitMark& mark) {
    if (mark.Clear()) {
       _lock.lock();
       _scheduler.OnWaitEnded(*mark.schedule);
-      _hasWaitEnded = true;
       Leave();
    }
 }
@@ -168,21 +203,22 @@ void WorkDispatcher::Unlock(Wake wake) {
    const int32_t wanted =
          _itemsAreShort ? std::min(_ready.GetSize(), 1) : (_ready.GetSize() + 1) / 2;
    if (_sleepers && (wake == Wake::kAlways || _wakesPending < wanted)) {
-      sleeper = std::exchange(_sleepers, _sleepers->next);
+      sleeper = _sleepers;
+      RemoveSleeper(*sleeper);
       ++_wakesPending;
    }
-   // What has been admitted gets a thread, also where others wait and there are as many as allowed.
-   const bool grow = IsStuck() && Register(std::max(_maxWorkers, _scheduler.GetAdmitted()));
-   const int32_t maxReplaced = _maxReplaced;
-   const bool becameFull = _scheduler.HasRefused() && IsFull() && !_isFullWatched;
-   if (becameFull) {
-      _isFullWatched = true;
-      _hasWaitEnded = false;
-   }
-   const bool retry = (_startFailed || _isFullWatched) && !std::exchange(_isRetryDue, true);
+   Sleeper* const stepWorker = _ready.HasSteps() && GetSpare() + _ready.GetSize() == 0
+                                     ? std::exchange(_stepWorker, nullptr)
+                                     : nullptr;
+   const bool grow = !(stepWorker && _ready.GetSize() == 1) && RegisterNeeded();
+   const bool retry = (_startFailed || _isBound) && !std::exchange(_isRetryDue, true);
+   const bool areMany =
+         _scheduler.GetWaiting() > kManyWaiting && !std::exchange(_hasToldMany, true);
    _lock.unlock();
-   if (sleeper) {
-      sleeper->event.Set();
+   for (Sleeper* const woken : {sleeper, stepWorker}) {
+      if (woken) {
+         woken->event.Set();
+      }
    }
    if (grow) {
       StartWorker();
@@ -190,14 +226,14 @@ void WorkDispatcher::Unlock(Wake wake) {
    if (retry) {
       _retryLater();
    }
-   if (becameFull) {
+   if (areMany) {
       LogTo(_logger.Get(), Logger::kWarning,
-            "More than %1 work items wait in calls of the library: others have to wait, too",
-            maxReplaced);
+            "More than %1 work items wait in calls of the library, each on a thread of its own",
+            kManyWaiting);
    }
 }
 
-WorkItem* WorkDispatcher::Get(WorkItem* finished) {
+WorkItem* WorkDispatcher::Get(WorkItem* finished, bool mayRetire) {
    const auto time = finished ? itemClock.Stop() : std::nullopt;
    if (!_lock.try_lock()) {
       _returning.fetch_add(1, std::memory_order_relaxed);
@@ -210,12 +246,16 @@ WorkItem* WorkDispatcher::Get(WorkItem* finished) {
    if (finished) {
       --_busy;
       _scheduler.OnCompleted(*finished->schedule);
+   } else {
+      --_starting;
+      _hasToldFailure = false;
    }
    // Where items are short, workers only get in each other's way: one that finds another at the
    // door, in _returning, leaves the work to it. That one wakes a sleeper if it cannot take it all.
    bool leaveIt = finished && _itemsAreShort && _returning.load(std::memory_order_relaxed) > 0;
    WorkItem* item = nullptr;
-   while (!_stopped) {
+   bool isRetired = false;
+   while (!_stopped && !isRetired) {
       Dispatch();
       item = leaveIt ? nullptr : _ready.TakeFirst();
       if (item) {
@@ -224,13 +264,17 @@ WorkItem* WorkDispatcher::Get(WorkItem* finished) {
       if (finished) {
          Free(finished);
          leaveIt = leaveIt && (_returning.load(std::memory_order_relaxed) > 0 || _wakesPending > 0);
+      } else if (RegisterNeeded()) {
+         leaveIt = false;
+         StartAnother();
       } else {
          leaveIt = false;
-         Sleep();
+         isRetired = !Sleep(mayRetire);
       }
    }
    bool grow = false;
    if (item) {
+      _hasTaken = true;
       ++_busy;
       grow = IsCrowded() && !_startFailed && Register(_maxWorkers);
    }
@@ -254,17 +298,92 @@ void WorkDispatcher::Free(WorkItem*& finished) {
    --_busy;
 }
 
-void WorkDispatcher::Sleep() {
-   Sleeper self;
-   self.next = std::exchange(_sleepers, &self);
-   Leave(Wake::kNobody);
-   self.event.Wait();
+void WorkDispatcher::StartAnother() {
+   ++_busy;
+   Leave();
+   StartWorker();
    _lock.lock();
-   --_wakesPending;
+   --_busy;
+}
+
+bool WorkDispatcher::Sleep(bool mayRetire) {
+   Sleeper self;
+   AddSleeper(self);
+   for (;;) {
+      const bool isSurplus = mayRetire && _allocated > _maxWorkers;
+      Leave(Wake::kNobody);
+      const bool isWoken = self.event.Wait(isSurplus ? kIdleTime : std::chrono::seconds(-1));
+      _lock.lock();
+      if (isWoken) {
+         --_wakesPending;
+         return true;
+      }
+      if (!self.isListed) {
+         continue;  // woken just now: the event is about to be set
+      }
+      const bool hasWork = !_ready.IsEmpty();
+      // The last idle worker stays, for what is more urgent than all who wait.
+      if (hasWork || (_allocated > _maxWorkers && GetSpare() > 1)) {
+         RemoveSleeper(self);
+         _allocated -= hasWork ? 0 : 1;
+         return hasWork;
+      }
+   }
+}
+
+void WorkDispatcher::AddSleeper(Sleeper& sleeper) {
+   sleeper.next = std::exchange(_sleepers, &sleeper);
+   if (sleeper.next) {
+      sleeper.next->previous = &sleeper;
+   }
+   sleeper.isListed = true;
+}
+
+void WorkDispatcher::RemoveSleeper(Sleeper& sleeper) {
+   (sleeper.previous ? sleeper.previous->next : _sleepers) = sleeper.next;
+   if (sleeper.next) {
+      sleeper.next->previous = sleeper.previous;
+   }
+   sleeper.isListed = false;
+}
+
+WorkItem* WorkDispatcher::GetStep(WorkItem* finished) {
+   _lock.lock();
+   if (finished) {
+      _scheduler.OnCompleted(*finished->schedule);
+   }
+   WorkItem* item = nullptr;
+   while (!_stopped) {
+      Dispatch();
+      item = _ready.TakeStep();
+      if (item) {
+         break;
+      }
+      Sleeper self;
+      if (!finished) {
+         _stepWorker = &self;
+      }
+      Leave();
+      if (finished) {
+         FreeWorkItem(std::exchange(finished, nullptr));
+      } else {
+         self.event.Wait();
+      }
+      _lock.lock();
+   }
+   Leave();
+   if (finished) {
+      FreeWorkItem(finished);
+   }
+   return item;
 }
 
 int32_t WorkDispatcher::GetIdle() const {
    return _allocated - _busy + _returning.load(std::memory_order_relaxed);
+}
+
+int32_t WorkDispatcher::GetSpare() const {
+   return GetIdle() - _starting - _ready.GetSize();
 }
 
 // More than seven eighths of the workers are busy, counted by shifts.
@@ -279,11 +398,29 @@ bool WorkDispatcher::IsStuck() const {
    return GetIdle() == 0 && !_ready.IsEmpty() && !_startFailed;
 }
 
+bool WorkDispatcher::LacksWorker() {
+   return _scheduler.HasRefused() && GetSpare() < 2 && FindWaiting();
+}
+
+bool WorkDispatcher::RegisterNeeded() {
+   if (!IsStuck()) {
+      if (_startFailed || _starting > 0 || !LacksWorker()) {
+         return false;
+      }
+      _isBound = WorkerBound::IsReached();
+      if (_isBound) {
+         return false;
+      }
+   }
+   return Register(INT32_MAX);
+}
+
 bool WorkDispatcher::Register(int32_t limit) {
    if (_stopped || _allocated >= limit) {
       return false;
    }
    ++_allocated;
+   ++_starting;
    return true;
 }
 
@@ -313,25 +450,40 @@ void WorkDispatcher::StartWorker() {
    try {
       _spawn();
    } catch (const std::exception& exception) {
+      bool isNews = false;
       {
          const Hold hold(*this);
          --_allocated;
+         --_starting;
          _startFailed = true;
+         isNews = !std::exchange(_hasToldFailure, true);
       }
-      LogTo(_logger.Get(), Logger::kError, "Failed to start a worker thread: %1", &exception);
+      if (isNews) {
+         LogTo(_logger.Get(), Logger::kError, "Failed to start a worker thread: %1", &exception);
+      }
    }
 }
 
 void WorkDispatcher::Retry() {
-   const Hold hold(*this);
-   _isRetryDue = false;
-   _startFailed = false;
-   if (_isFullWatched && !std::exchange(_hasWaitEnded, false) && IsFull()) {
-      // What they all wait for may stand behind others in its queue.
-      _maxReplaced += kReplacedStep;
-      Dispatch();
+   WorkerBound::Update();
+   bool isStandstill = false;
+   {
+      const Hold hold(*this);
+      _isRetryDue = false;
+      _untaken = _ready.IsEmpty() || std::exchange(_hasTaken, false) ? 0 : _untaken + 1;
+      const int32_t seconds = std::max(_scheduler.CountStandstill(CountWaiting()), _untaken);
+      if (seconds >= kLongestStandstill.count()) {
+         _givenUp = Clock::now() - kLongestStandstill;
+         isStandstill = seconds % kLongestStandstill.count() == 0;
+      }
+      _startFailed = false;
+      _isBound = false;
    }
-   _isFullWatched = _isFullWatched && IsFull();
+   if (isStandstill) {
+      LogTo(_logger.Get(), Logger::kError,
+            "Work has stood still for a minute, since the system allows no further thread: calls "
+            "that have waited as long give up");
+   }
 }
 
 void WorkDispatcher::LogWorkers(const char* message) {
@@ -348,15 +500,23 @@ void WorkDispatcher::SetMaxThreads(int32_t maxThreads) {
 
 void WorkDispatcher::Stop() {
    Sleeper* sleeper;
+   Sleeper* stepWorker;
    {
       const Hold hold(*this);
       _stopped = true;
       sleeper = std::exchange(_sleepers, nullptr);
+      for (Sleeper* each = sleeper; each; each = each->next) {
+         each->isListed = false;
+      }
+      stepWorker = std::exchange(_stepWorker, nullptr);
    }
    while (sleeper) {
       Sleeper* next = sleeper->next;  // the worker may be gone as soon as it is awake
       sleeper->event.Set();
       sleeper = next;
+   }
+   if (stepWorker) {
+      stepWorker->event.Set();
    }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <deque>
 #include <functional>
 #include <utility>
@@ -21,8 +22,19 @@ namespace Tarvex::System {
 // Who finds the lock held then may go, since the holder looks at _noticed again after the unlock.
 //
 // Nothing of a caller runs under the lock, and no log line is written.
+//
+// When items wait in calls of the library, others get their places, and workers: one after the
+// other, and only while two workers are idle. One takes the item, and one stays for what is more
+// urgent than all who wait. If there are fewer, one is started, which goes on when it has come. So
+// nothing depends on a thread that the system may refuse. Workers beyond the maximum end when they
+// have had nothing to do for a while.
+//
+// One more worker takes only the library's own steps, when no other is free: others may all wait
+// for them.
 class WorkDispatcher {
 public:
+   using Clock = std::chrono::steady_clock;
+
    struct Stats {
       int32_t posted;  // to queues that the scheduler has yet to notice
       int32_t ready;   // admitted, but no worker has them yet
@@ -43,15 +55,24 @@ public:
    bool RegisterWorker();
    // Starts worker threads until there are so many workers, as far as the maximum allows.
    void AddWorkers(int32_t count);
-   // Lets the pool grow again after a worker thread could not be started, and where so many items
-   // wait that no more places are given away, but none of them goes on.
+   // Comes once a second while there is no worker for what could run. Tries again to start one, and
+   // counts the seconds.
    void Retry();
    // Only for workers: reports the item that it has run (null at first) and waits for the next.
-   // Null after Stop.
-   WorkItem* Get(WorkItem* finished);
+   // Null when the worker has to end: after Stop, and for one that may retire when there are more
+   // than the maximum and nothing to do.
+   WorkItem* Get(WorkItem* finished, bool mayRetire = false);
+   // The same for the worker that takes only steps.
+   WorkItem* GetStep(WorkItem* finished);
 
-   // For a worker, before it gets its first item. The mark stays when the worker has gone.
+   // For so long work may stand still because the system allows no further thread. Then all workers
+   // that have waited as long give up.
+   static constexpr std::chrono::seconds kLongestStandstill{60};
+   bool HasGivenUp(Clock::time_point waitBegan) const { return waitBegan <= _givenUp.load(); }
+
+   // For a worker, from before it gets its first item until it has ended.
    WaitMark& AddWaitMark();
+   void RemoveWaitMark(WaitMark& mark);
    // Only for the worker itself: its item waits in a call of the library, or has done so.
    void BeginWait(WaitMark& mark);
    void EndWait(WaitMark& mark);
@@ -69,12 +90,12 @@ public:
    }
 
 private:
-   static constexpr int32_t kReplacedStep = 500;
-
-   // A worker without work, asleep in Get.
+   // A worker without work, asleep in Get. Whoever takes it from the list sets its event.
    struct Sleeper {
       Platform::Event event;
-      Sleeper* next;
+      Sleeper* next = nullptr;
+      Sleeper* previous = nullptr;
+      bool isListed = false;
    };
 
    // Holds the lock, with every queue noticed that has items.
@@ -106,21 +127,36 @@ private:
    QueueSchedule* TakeNoticed() TARVEX_REQUIRES(_lock);
    // Tells those who begin to wait as well.
    bool HasRefused() TARVEX_REQUIRES(_lock);
-   // Gives away the places of workers that wait. False when there were none.
+   void List(WaitMark& mark);
+   // False when it is no longer the first.
+   bool TakeFirst(WaitMark* mark) TARVEX_REQUIRES(_lock);
+   // The latest mark whose worker waits and keeps its place. Stays in the list.
+   WaitMark* FindWaiting() TARVEX_REQUIRES(_lock);
+   int32_t CountWaiting() TARVEX_REQUIRES(_lock);
+   // Gives away the place of a worker that waits. False when there is none.
    bool ReplaceWaiting() TARVEX_REQUIRES(_lock);
-   // So many items are under way that those that wait keep their places.
-   bool IsFull() const TARVEX_REQUIRES(_lock);
    bool Register(int32_t limit) TARVEX_REQUIRES(_lock);
    int32_t GetIdle() const TARVEX_REQUIRES(_lock);
+   // Workers that are here, beyond those that the admitted items need.
+   int32_t GetSpare() const TARVEX_REQUIRES(_lock);
    bool IsCrowded() const TARVEX_REQUIRES(_lock);
    bool IsStuck() const TARVEX_REQUIRES(_lock);
+   // A place could be given away if there were another worker.
+   bool LacksWorker() TARVEX_REQUIRES(_lock);
+   // Counts another worker if one is needed and may be started.
+   bool RegisterNeeded() TARVEX_REQUIRES(_lock);
    // Gives the lock up, and has a worker come for what is ready.
    void Unlock(Wake wake) TARVEX_RELEASE(_lock);
    // Gives the lock up for a moment, or for longer: an item may be the last to hold its queue, and
    // the queue logs its end. So nobody may count on this worker yet.
    void Free(WorkItem*& finished) TARVEX_REQUIRES(_lock);
-   // Gives the lock up until there is work.
-   void Sleep() TARVEX_REQUIRES(_lock);
+   // Gives the lock up until there is work. False when the worker has to end.
+   bool Sleep(bool mayRetire) TARVEX_REQUIRES(_lock);
+   void AddSleeper(Sleeper& sleeper) TARVEX_REQUIRES(_lock);
+   void RemoveSleeper(Sleeper& sleeper) TARVEX_REQUIRES(_lock);
+   // Gives the lock up while it starts the worker that has been registered. Nobody may count on
+   // this one meanwhile.
+   void StartAnother() TARVEX_REQUIRES(_lock);
 
    const Ref<Service::Logger> _logger;
    const std::function<void()> _spawn;
@@ -136,7 +172,8 @@ private:
    alignas(64) DispatchLock _lock;
    // | a worker that                     | is counted in                           |
    // |-----------------------------------|-----------------------------------------|
-   // | starts, or sleeps                 | _allocated alone, which counts them all |
+   // | starts                            | _allocated, which has all, _starting    |
+   // | sleeps                            | _allocated alone                        |
    // | was woken and is not here yet     | _wakesPending                           |
    // | runs an item                      | _busy                                   |
    // | has run it and waits for the lock | _busy and _returning: idle for GetIdle  |
@@ -153,15 +190,21 @@ private:
    bool _stopped TARVEX_GUARDED_BY(_lock) = false;
    // No further thread is tried until Retry, which comes by itself: work may wait for one.
    bool _startFailed TARVEX_GUARDED_BY(_lock) = false;
-   bool _isRetryDue TARVEX_GUARDED_BY(_lock) = false;  // never twice, or they would multiply
-   // How many more items than the maximum may be under way because some of them wait.
-   int32_t _maxReplaced TARVEX_GUARDED_BY(_lock) = kReplacedStep;
-   bool _isFullWatched TARVEX_GUARDED_BY(_lock) = false;  // Retry comes until it is over
-   bool _hasWaitEnded TARVEX_GUARDED_BY(_lock) = false;   // since Retry came last
+   bool _isRetryDue TARVEX_GUARDED_BY(_lock) = false;      // never twice, or they would multiply
+   bool _hasToldFailure TARVEX_GUARDED_BY(_lock) = false;  // since a worker came last
+   bool _hasToldMany TARVEX_GUARDED_BY(_lock) = false;
+   // The bound has kept a worker from being started, since Retry came last.
+   bool _isBound TARVEX_GUARDED_BY(_lock) = false;
+   bool _hasTaken TARVEX_GUARDED_BY(_lock) = false;  // any worker an item, since then
+   int32_t _untaken TARVEX_GUARDED_BY(_lock) = 0;    // how often in a row none had
+   std::atomic<Clock::time_point> _givenUp{Clock::time_point::min()};
+   Sleeper* _stepWorker TARVEX_GUARDED_BY(_lock) = nullptr;  // while it sleeps
    int32_t _maxWorkers TARVEX_GUARDED_BY(_lock) = 0;
    int32_t _allocated TARVEX_GUARDED_BY(_lock) = 0;
+   int32_t _starting TARVEX_GUARDED_BY(_lock) = 0;
    int32_t _busy TARVEX_GUARDED_BY(_lock) = 0;
    std::deque<WaitMark> _ownMarks TARVEX_GUARDED_BY(_lock);
+   WaitMark* _freeMarks TARVEX_GUARDED_BY(_lock) = nullptr;
 };
 
 }  // namespace Tarvex::System
