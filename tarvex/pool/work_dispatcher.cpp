@@ -27,6 +27,11 @@ constexpr std::chrono::microseconds kShortItem{2};
 // A worker beyond the maximum ends when it has slept for so long.
 constexpr std::chrono::seconds kIdleTime{10};
 
+// One worker after the other is started for those that wait, or where many wait, some at once: each
+// takes milliseconds to come when the processors are busy.
+constexpr int32_t kWaitingPerStart = 32;
+constexpr int32_t kMostStarting = 16;
+
 // How many workers may wait before the log hears of it.
 constexpr int32_t kManyWaiting = 500;
 
@@ -404,10 +409,12 @@ bool WorkDispatcher::LacksWorker() {
 
 bool WorkDispatcher::RegisterNeeded() {
    if (!IsStuck()) {
-      if (_startFailed || _starting > 0 || !LacksWorker()) {
+      const int32_t others =
+            std::min(_scheduler.GetWaiting() / kWaitingPerStart, kMostStarting - 1);
+      if (_startFailed || _starting > others || !LacksWorker()) {
          return false;
       }
-      _isBound = WorkerBound::IsReached();
+      _isBound = WorkerBound::IsReached(_starting);
       if (_isBound) {
          return false;
       }

@@ -19,8 +19,10 @@ public:
       ~Worker() { sWorkers.fetch_sub(1, std::memory_order_relaxed); }
    };
 
-   static bool IsReached() {
-      return sWorkers.load(std::memory_order_relaxed) >= sMost.load(std::memory_order_relaxed);
+   // With so many more that are about to come.
+   static bool IsReached(int32_t starting) {
+      return sWorkers.load(std::memory_order_relaxed) + starting >=
+             sMost.load(std::memory_order_relaxed);
    }
    // Asks the system for its limit. It may be changed while the process runs.
    static void Update();
