@@ -128,3 +128,56 @@ TEST(WorkDispatcher, TriesOnceAgainHoweverManyStartsHaveFailed) {
       EXPECT_EQ(dispatcher.Get(item), nullptr);
    }
 }
+
+// What ends the waits stands behind others that wait, and the system allows no further thread.
+TEST(WorkDispatcher, GivesUpTheWaitsWhenWorkHasStoodStillForAMinute) {
+   using Clock = WorkDispatcher::Clock;
+   WorkDispatcher dispatcher(
+         Service::GetDefaultLoggerSafe(), 9, [] { throw std::runtime_error("No more threads"); },
+         [] {});
+   dispatcher.SetMaxThreads(4);
+   const auto addQueue = [&](int32_t priority) {
+      return dispatcher.RunLocked(
+            [&](FairScheduler& scheduler) { return &scheduler.AddQueue(priority, false, 1); });
+   };
+   QueueSchedule* const urgent = addQueue(4);
+   QueueSchedule* const io = addQueue(8);
+   const auto begin = Clock::now();
+   for (int i = 0; i < 5; ++i) {
+      dispatcher.Post(NewWorkItem(nullptr, io));
+   }
+   std::vector<std::pair<WorkItem*, WaitMark*>> waiting;
+   for (int i = 0; i < 3; ++i) {
+      EXPECT_TRUE(dispatcher.RegisterWorker());
+      WaitMark& mark = dispatcher.AddWaitMark();
+      waiting.emplace_back(dispatcher.Get(nullptr), &mark);
+      mark.schedule = io;
+      dispatcher.BeginWait(mark);
+   }
+   // More urgent work goes on, which is no reason to let the others wait.
+   EXPECT_TRUE(dispatcher.RegisterWorker());
+   WorkItem* item = nullptr;
+   for (int second = 0; second <= 60; ++second) {
+      EXPECT_FALSE(dispatcher.HasGivenUp(begin - WorkDispatcher::kLongestStandstill)) << second;
+      dispatcher.Post(NewWorkItem(nullptr, urgent));
+      item = dispatcher.Get(item);
+      dispatcher.Retry();
+   }
+   EXPECT_TRUE(dispatcher.HasGivenUp(begin - WorkDispatcher::kLongestStandstill));
+   EXPECT_FALSE(dispatcher.HasGivenUp(Clock::now()));
+
+   // Lets the rest run.
+   dispatcher.SetMaxThreads(9);
+   for (auto& [held, mark] : waiting) {
+      dispatcher.EndWait(*mark);
+   }
+   for (int i = 0; i < 2; ++i) {
+      waiting[i].first = dispatcher.Get(waiting[i].first);
+      EXPECT_EQ(waiting[i].first->schedule, io);
+   }
+   dispatcher.Stop();
+   EXPECT_EQ(dispatcher.Get(item), nullptr);
+   for (const auto& [held, mark] : waiting) {
+      EXPECT_EQ(dispatcher.Get(held), nullptr);
+   }
+}
