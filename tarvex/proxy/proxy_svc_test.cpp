@@ -180,9 +180,11 @@ TEST_F(ProxySvcTest, AClientThatLeavesCostsNoPort) {
    RawConnection a = _a.Accept();
    Serve(a, "/a", MakeAnswer("one"));
    client.ReadUntil("one");
+   const ConnectionLeft left(a.GetSocket());
+   EXPECT_TRUE(left.IsThere());
    client.Close();
    EXPECT_EQ("", a.ReadAll());
-   EXPECT_TRUE(WaitUntil([&] { return !IsConnectionLeft(_a.GetPort()); }));
+   EXPECT_TRUE(WaitUntil([&] { return !left.IsThere(); }));
 }
 
 TEST_F(ProxySvcTest, AnswersPipelinedRequestsInOrder) {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "tarvex/core/process_pool.h"
 #include "tarvex/core/system_factory.h"
-#include "tarvex/core/thread_pool.h"
 #include "tarvex/proxy/endpoint_table.h"
 #include "tarvex/proxy/own_answers.h"
 #include "tarvex/stream/stream_control.h"
@@ -255,7 +255,7 @@ void TunnelHandlerImpl::WriteToServer(const char* data, size_t length) {
 void TunnelHandlerImpl::WatchClient() {
    constexpr int64_t kShortestWait = 100'000;
    if (!_watch && _patience >= 0) {
-      System::GetThreadPoolOrApps()->ScheduleIoAfter(
+      System::GetProcessPool()->ScheduleIoAfter(
             [self = Ref<TunnelHandlerImpl>(this), write = _writes](System::ScheduledItem*) {
                self->LookForClient(write);
             },

@@ -52,6 +52,7 @@ public:
               std::string(body));
       }
       void Close() { shutdown(_socket, SHUT_RDWR); }
+      int GetSocket() const { return _socket; }
       // So that the client gets an error instead of an end.
       void Reset() {
          const sockaddr none{AF_UNSPEC, {}};

@@ -5,6 +5,7 @@
 #include "tarvex/http/client/client_request.h"
 #include "tarvex/http/client/response_waiter.h"
 #include "tarvex/lib/report/panic.h"
+#include "tarvex/pool/step_queue.h"
 #include "tarvex/ssl/ssl_context.h"
 
 namespace Tarvex::Http {
@@ -32,12 +33,12 @@ void StartOrFail(const ConnectionCallback& callback, const Function& start) {
 }
 
 // The base kinds. A connection may serve others later, so it belongs to no pool that may stop
-// before they are done.
+// before they are done. Who waits for its steps may hold what all other work waits for.
 
 void ConnectTcp(TCPConnectionSpec* spec, Attempt* attempt, const ConnectionCallback& callback) {
    Ref<System::TCPClientSocket> socket;
    System::GetSystemFactorySafe()->CreateTCPClientSocket(
-         System::GetProcessPool()->GetLongTaskQueue(), socket);
+         System::GetStepQueue(System::GetProcessPool()), socket);
    attempt->SetCancelAction([socket] { socket->Close(); });
    socket->AsyncConnect(spec->GetHostName(), spec->GetPort(),
                         [callback](System::TCPClientSocket* connected, Exception* error) {
@@ -49,7 +50,7 @@ void ConnectPipe(NamedPipeConnectionSpec* spec, Attempt* attempt,
                  const ConnectionCallback& callback) {
    Ref<System::NamedPipeClientStream> pipe;
    System::GetSystemFactorySafe()->CreateNamedPipeClientStream(
-         spec->GetPipeName(), false, System::GetProcessPool()->GetLongTaskQueue(), pipe);
+         spec->GetPipeName(), false, System::GetStepQueue(System::GetProcessPool()), pipe);
    attempt->SetCancelAction([pipe] { pipe->Close(); });
    pipe->AsyncConnect([callback](System::NamedPipeClientStream* connected, Exception* error) {
       callback(error ? nullptr : connected, error);
@@ -61,10 +62,10 @@ void ConnectCustom(CustomConnectionSpec* spec, Attempt* attempt,
    Ref<System::ScheduledItem> item;
    // The host may call back from any thread, and before Connect returns.
    spec->Connect(item, [callback](Stream* stream, Exception* error) {
-      System::GetProcessPool()->PostCompletion(
-            error ? error->Clone() : nullptr, 0,
-            [callback, kept = Ref<Stream>(stream)](Exception* failure, int32_t) {
-               callback(failure ? nullptr : kept.Get(), failure);
+      System::GetStepQueue(System::GetProcessPool())
+            ->Post([callback, kept = Ref<Stream>(stream),
+                    failure = std::shared_ptr<Exception>(error ? error->Clone() : nullptr)] {
+               callback(failure ? nullptr : kept.Get(), failure.get());
             });
    });
    if (item) {
@@ -157,6 +158,16 @@ void ConnectSpec(ConnectionSpec* spec, Attempt* attempt, const ConnectionCallbac
 }
 
 }  // namespace
+
+bool IsHostAsked(ConnectionSpec* spec) {
+   Ref<ConnectionSpec> base(spec);
+   while (auto* const layered = dynamic_cast<LayeredConnectionSpec*>(base.Get())) {
+      Ref<ConnectionSpec> next;
+      layered->GetBase(next);
+      base = next;
+   }
+   return dynamic_cast<CustomConnectionSpec*>(base.Get()) != nullptr;
+}
 
 bool Attempt::Cancel() {
    std::function<void()> action;

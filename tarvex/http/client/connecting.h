@@ -26,6 +26,9 @@ private:
    bool _complete TARVEX_GUARDED_BY(_mutex) = false;
 };
 
+// Whether Connect calls the host, which may take its time.
+bool IsHostAsked(ConnectionSpec* spec);
+
 // Connects layer by layer to where `spec` leads. Calls back once, on a pool thread. May throw why
 // it can't be started.
 void Connect(ConnectionSpec* spec, HttpConnectionPoolImpl::PendingLayeredConnect* attempt,

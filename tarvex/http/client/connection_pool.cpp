@@ -6,9 +6,11 @@
 #include "tarvex/core/read_setting.h"
 #include "tarvex/core/thread_pool.h"
 #include "tarvex/http/client/client_settings_impl.h"
+#include "tarvex/http/client/connecting.h"
 #include "tarvex/http/client/pending_connection_request.h"
 #include "tarvex/http/client/pooled_connection.h"
 #include "tarvex/http/client/response_waiter.h"
+#include "tarvex/pool/step_queue.h"
 #include "tarvex/system/clock.h"
 
 namespace Tarvex::Http {
@@ -463,10 +465,11 @@ void HttpConnectionPoolImpl::DecConnectionCount(ConnectionSpec* spec) {
    LogTo(_log.Get(), Logger::kTrivia, "[DecConnectionCount] Number of connections to %1 dec to %2",
          spec, count);
    if (isWanted) {
-      System::GetProcessPool()->PostCompletion(
-            nullptr, 0,
-            [self = Ref<HttpConnectionPoolImpl>(this), kept = Ref<ConnectionSpec>(spec)](
-                  Exception*, int32_t) { self->ProcessPendingConnections(kept.Get()); });
+      System::ThreadPool* const pool = System::GetProcessPool();
+      (IsHostAsked(spec) ? pool->GetIoQueue() : System::GetStepQueue(pool))
+            ->Post([self = Ref<HttpConnectionPoolImpl>(this), kept = Ref<ConnectionSpec>(spec)] {
+               self->ProcessPendingConnections(kept.Get());
+            });
    }
 }
 

@@ -42,6 +42,7 @@ public:
    virtual void GetConnection(ConnectionSpec* spec, Ref<System::Stream>& out) = 0;
    // Calls back exactly once, on a thread of the application's pool. Requests for one server are
    // served in the order in which they came. `out` is filled before anything can complete.
+   // Callbacks of AsyncGetConnection and of its streams go before all other work: keep them short.
    virtual void AsyncGetConnection(ConnectionSpec* spec, const ConnectionCallback& callback,
                                    Ref<PendingRequestItem>& out) = 0;
    // Gives back a connection of this pool that can carry another request: its last response has

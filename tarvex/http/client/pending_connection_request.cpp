@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "tarvex/core/process_pool.h"
+#include "tarvex/pool/step_queue.h"
 
 namespace Tarvex::Http {
 
@@ -25,10 +26,11 @@ void HttpConnectionPoolImpl::PendingConnectionRequest::Complete(Stream* stream, 
 
 void HttpConnectionPoolImpl::PendingConnectionRequest::PostComplete(Stream* stream,
                                                                     Exception* error) {
-   System::GetProcessPool()->PostCompletion(
-         error, 0,
-         [self = Ref<PendingConnectionRequest>(this), kept = Ref<Stream>(stream)](
-               Exception* failure, int32_t) { self->Complete(kept.Get(), failure); });
+   System::GetStepQueue(System::GetProcessPool())
+         ->Post([self = Ref<PendingConnectionRequest>(this), kept = Ref<Stream>(stream),
+                 failure = std::shared_ptr<Exception>(error)] {
+            self->Complete(kept.Get(), failure.get());
+         });
 }
 
 }  // namespace Tarvex::Http

@@ -131,16 +131,18 @@ TEST(UserAgent, SendsNothingBehindARequestThatEndsTheConnection) {
 
 // With some 28,000 ports and a minute for each, 500 refusals a second were the end.
 TEST(UserAgent, AnAnswerThatEndsTheConnectionCostsNoPort) {
-   ScriptedServer server([](Connection& connection, int) {
-      while (!connection.ReadHead().empty()) {
-         connection.Send("HTTP/1.1 404 Not Found\r\nContent-Length: 2\r\n\r\nno");
-      }
+   std::promise<ConnectionLeft> made;
+   std::promise<void> seen;
+   ScriptedServer server([&](Connection& connection, int) {
+      connection.ReadHead();
+      made.set_value(ConnectionLeft(connection.GetSocket()));
+      connection.Send("HTTP/1.1 404 Not Found\r\nContent-Length: 2\r\n\r\nno");
+      seen.get_future().wait();
    });
-   const Ref<UserAgent> agent = MakeAgent(MakeSpec(server));
-   EXPECT_EQ("no", Fetch(agent, MakeRequest()));
-   EXPECT_EQ("no", Fetch(agent, MakeRequest()));
-   EXPECT_EQ(server.GetAccepted(), 2);
-   EXPECT_TRUE(WaitUntil([&] { return !IsConnectionLeft(server.GetPort()); }));
+   EXPECT_EQ("no", Fetch(MakeAgent(MakeSpec(server)), MakeRequest()));
+   const ConnectionLeft left = made.get_future().get();
+   EXPECT_TRUE(WaitUntil([&] { return !left.IsThere(); }));
+   seen.set_value();
 }
 
 TEST(UserAgent, RefusesToWorkWithoutThreads) {

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "tarvex/core/thread_pool.h"
+#include "tarvex/core/process_pool.h"
 
 namespace Tarvex::Http {
 
@@ -55,7 +55,7 @@ void CharBufferBase::EndCompact() {
 
 void CharBufferBase::Finish(Exception* exception, bool post) {
    const Completion callback = std::exchange(_callback, nullptr);
-   System::ThreadPool* const pool = post ? System::GetThreadPoolOrApps() : nullptr;
+   System::ThreadPool* const pool = post ? System::GetProcessPool() : nullptr;
    if (!pool) {
       callback(nullptr, exception);
       return;
