@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "tarvex/core/rare_line.h"
 #include "tarvex/proxy/audit_event.h"
 #include "tarvex/proxy/head_rewriting.h"
 #include "tarvex/proxy/ready_io.h"
@@ -104,7 +105,8 @@ bool ProxyReqHandlerImpl::TakeStep() {
          // before it has answered.
          if (GetReadSpace().empty()) {
             if (!std::exchange(_isDropped, true)) {
-               LogTo(_logger.Get(), Logger::kWarning,
+               static Service::RareLine line;
+               LogTo(_logger.Get(), line.GetLevel(Logger::kWarning, Logger::kVerbose),
                      "Refusing a request that needs a certificate: the client sends more before it "
                      "than proxy/bufferMaxSize has room for (%1 bytes)",
                      _service->GetSettings().bufferMaxSize);
@@ -260,7 +262,8 @@ bool ProxyReqHandlerImpl::ReadHead() {
       return true;
    }
    if (state == RequestBuffer::HeadState::kTooLong) {
-      LogTo(_logger.Get(), Logger::kWarning,
+      static Service::RareLine line;
+      LogTo(_logger.Get(), line.GetLevel(Logger::kWarning, Logger::kVerbose),
             "Request header size exceeds configured max capacity(%1)",
             _service->GetSettings().bufferMaxSize);
    } else {
@@ -395,7 +398,8 @@ void ProxyReqHandlerImpl::OnRenegotiated(const Ref<EndpointSpec>& endpoint, Exce
    Handle([&]() TARVEX_REQUIRES(thisConnection) {
       std::string certificate = GetClientCertificate();
       if (certificate.size() > _service->GetMaxCertificateSize()) {
-         LogTo(_logger.Get(), Logger::kWarning,
+         static Service::RareLine line;
+         LogTo(_logger.Get(), line.GetLevel(Logger::kWarning, Logger::kVerbose),
                "The client certificate header length (%1) exceeds the one reserved in the buffer "
                "(%2).\nThe configuration option for client certificate size should be changed.",
                certificate.size(), _service->GetMaxCertificateSize());
@@ -450,7 +454,9 @@ void ProxyReqHandlerImpl::Forward(const Ref<EndpointSpec>& endpoint,
                                                                .isSecure = _service->UsesSSL(),
                                                                .certificate = certificate,
                                                                .removeUpgrade = !webSocket}))) {
-      LogTo(_logger.Get(), Logger::kError, "Insufficient URI distension size: %1 bytes", missing);
+      static Service::RareLine line;
+      LogTo(_logger.Get(), line.GetLevel(Logger::kError, Logger::kVerbose),
+            "Insufficient URI distension size: %1 bytes", missing);
       SendError(ResponseCode::InternalServerError);
       return;
    }
