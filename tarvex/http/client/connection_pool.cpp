@@ -113,8 +113,12 @@ void HttpConnectionPoolImpl::GetConnection(ConnectionSpec* spec, Ref<Stream>& ou
    AsyncGetConnection(
          spec, [waiter](Stream* stream, Exception* error) { waiter->Complete(stream, error); },
          item);
-   item.Reset();
-   out = waiter->Wait();
+   try {
+      out = waiter->Wait();
+   } catch (const TimeoutException&) {
+      item->Cancel(nullptr);  // nobody else would give the connection back
+      throw;
+   }
 }
 
 Ref<Stream> HttpConnectionPoolImpl::TryGetConnection(ConnectionSpec* spec) {

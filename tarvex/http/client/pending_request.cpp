@@ -10,6 +10,7 @@
 #include "tarvex/http/client/pooled_connection.h"
 #include "tarvex/http/message/exceptions.h"
 #include "tarvex/lib/report/wait_scope.h"
+#include "tarvex/pool/wait_limit.h"
 
 namespace Tarvex::Http {
 
@@ -342,13 +343,15 @@ bool Helper::Cancel(Exception* reason) {
 
 Ref<ClientResponse> Helper::Wait(const Platform::Deadline& deadline) {
    const WaitScope wait;
+   System::WaitLimit limit(deadline);
    for (bool isLate = false;;) {
       if (isLate && SetError(std::make_unique<TimeoutException>())) {
          Finish();
       }
       const Platform::MutexLock lock(_mutex);
       while (_state != State::kFinished && !isLate) {
-         isLate = !_finished.WaitUntil(_mutex, deadline);
+         _finished.WaitUntil(_mutex, limit.GetNext());
+         isLate = limit.IsOver();
       }
       if (_state == State::kFinished) {
          if (_error) {

@@ -6,6 +6,7 @@
 #include "tarvex/http/message/exceptions.h"
 #include "tarvex/http/message/http_exception.h"
 #include "tarvex/lib/report/wait_scope.h"
+#include "tarvex/pool/wait_limit.h"
 
 namespace Tarvex::Http {
 
@@ -69,9 +70,13 @@ void Waiter::Complete(System::Stream* stream, Exception* error) {
 
 Ref<System::Stream> Waiter::Wait() {
    const WaitScope wait;
+   System::WaitLimit limit{Platform::Deadline()};
    const Platform::MutexLock lock(_mutex);
    while (!_stream && !_error) {
-      _completed.Wait(_mutex);
+      if (limit.IsOver()) {
+         throw TimeoutException();
+      }
+      _completed.WaitUntil(_mutex, limit.GetNext());
    }
    if (_error) {
       _error->Throw();

@@ -85,7 +85,7 @@ private:
 class Waiter : public ObjectImpl {
 public:
    void Complete(System::Stream* stream, Exception* error);
-   // Throws the failure.
+   // Throws the failure, or TimeoutException (see WaitLimit).
    Ref<System::Stream> Wait();
 
 private:
