@@ -85,7 +85,7 @@ void ACL::RemoveEntry(const AccessControlEntry* entry) {
 
 // Users come first: a permission of the user's own hides those of groups on this entity, and what
 // it passes down hides what they pass down.
-bool ACL::Evaluate(UserEvaluation& evaluation, UserDataEntry& entry) const {
+bool ACL::Evaluate(UserEvaluation& evaluation, UserDataEntry& entry, UnknownRights& unknown) const {
    bool userMatched = false;
    for (const Ref<AccessControlEntry>& principal : _entries) {
       const ACE& ace = *principal->GetFirst();
@@ -98,7 +98,7 @@ bool ACL::Evaluate(UserEvaluation& evaluation, UserDataEntry& entry) const {
          entry.propagated = new EntityAccess;
       }
       if (match == Match::kUnknown) {
-         entry.AddUnknown(ace.role->privileges, ace.propagate);
+         unknown.Add(ace.role->privileges, ace.propagate);
          continue;
       }
       if (!userMatched) {

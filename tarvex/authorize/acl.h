@@ -87,8 +87,9 @@ public:
    void ReplaceACE(const ACE& old, Ref<ACE> ace);
    void RemoveEntry(const AccessControlEntry* entry);
 
-   // What the list gives a user. False when no permission applies to the user, or could.
-   bool Evaluate(UserEvaluation& evaluation, UserDataEntry& entry) const;
+   // What the list gives a user, and what groups might that could not be asked. False when no
+   // permission applies to the user, or could.
+   bool Evaluate(UserEvaluation& evaluation, UserDataEntry& entry, UnknownRights& unknown) const;
 
    // Calls function(entry, permission, isSecondary) for each permission, in order.
    template <typename Function>

@@ -27,6 +27,7 @@ namespace Tarvex::Authorize {
 class ACE;
 class ACL;
 class AccessControlEntry;
+class EntityPaths;
 class GroupAnswers;
 class Roles;
 class StorageTransaction;
@@ -340,10 +341,10 @@ private:
    void RefreshAffectedUsers(const Principals& principals, bool privilegesChanged)
          TARVEX_REQUIRES(this);
    void RefreshEverybody() TARVEX_REQUIRES(this);
-   void Refresh(UserData& data) TARVEX_REQUIRES(this);
+   void Refresh(UserData& data, EntityPaths& paths) TARVEX_REQUIRES(this);
    void ForgetAnswers(const std::vector<std::string>& entityIds) TARVEX_REQUIRES(this);
-   UserRights BuildUserEntries(UserData& data) TARVEX_REQUIRES(this);
-   void RebuildViewMarks(UserData& data) TARVEX_REQUIRES(this);
+   std::shared_ptr<const UserRights> BuildUserEntries(UserData& data) TARVEX_REQUIRES(this);
+   void RebuildViewMarks(UserData& data, EntityPaths& paths) TARVEX_REQUIRES(this);
    Logon CompareLogon(const std::string& userName, const Ref<System::AuthTokenHelper>& token,
                       uint64_t began) const;
    Ref<UserData> ConnectUser(const std::string& userName, const Ref<System::AuthTokenHelper>& token,

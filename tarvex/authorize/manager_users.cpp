@@ -107,8 +107,8 @@ AuthorizeManager::Logon AuthorizeManager::CompareLogon(const std::string& userNa
          (identity->group != oldIdentity->group || identity->groups != oldIdentity->groups);
    // Many may log on as one user at once. What the directory could not say to another logon since
    // this one began, it need not be asked again.
-   const bool mayGainRights = !logon.known->GetRights().isComplete &&
-                              (hasOtherGroups || logon.known->GetFirstAsked() < began);
+   const bool mayGainRights =
+         !logon.known->IsComplete() && (hasOtherGroups || logon.known->GetFirstAsked() < began);
    logon.bringsToken = IsTokenPreferred(token.Get(), old.Get()) ||
                        (mayGainRights && token && !IsTokenPreferred(old.Get(), token.Get()));
    logon.bringsRights = mayGainRights || (logon.bringsToken && (!old || hasOtherGroups));
@@ -162,7 +162,8 @@ Ref<UserData> AuthorizeManager::ConnectUser(const std::string& userName,
       data->SetToken(token, std::move(doubted));
    }
    if (logon.bringsRights) {
-      Refresh(*data);
+      EntityPaths paths(*_model);
+      Refresh(*data, paths);
    }
    return data;
 }
@@ -283,50 +284,61 @@ void AuthorizeManager::Apply(ACLChanges& changes) {
    changes.Apply(_acls);
 }
 
-UserRights AuthorizeManager::BuildUserEntries(UserData& data) {
+std::shared_ptr<const UserRights> AuthorizeManager::BuildUserEntries(UserData& data) {
    LogTo(_logger.Get(), Logger::kInfo, "[Auth]: User %1", data.GetUser());
    UserEvaluation evaluation{*_directory, *_answers, _answers->Get(data.GetUser(), data.GetToken()),
                              data.GetDoubted()};
-   UserRights rights;
+   const auto rights = std::make_shared<UserRights>();
+   UnknownEntries unknown;
+   SharedAccesses accesses;
    for (const auto& [id, list] : _acls) {
       UserDataEntry entry;
-      if (list->Evaluate(evaluation, entry)) {
-         rights.entries.emplace(id, std::move(entry));
+      UnknownRights unknownHere;
+      if (list->Evaluate(evaluation, entry, unknownHere)) {
+         accesses.Share(entry.direct);
+         accesses.Share(entry.propagated);
+         rights->entries.emplace(id, std::move(entry));
+         if (unknownHere.here) {
+            unknown.emplace(id, unknownHere);
+         }
       }
    }
    data.SetAsked(evaluation.user.GetFirstAsked(), evaluation.user.GetLastAsked());
-   rights.matchedGroups = std::move(evaluation.matchedGroups);
-   rights.unknown = SettleUnknown(rights.entries);
-   rights.isComplete = rights.unknown.empty() && data.GetDoubted().empty();
+   rights->matchedGroups = std::move(evaluation.matchedGroups);
+   rights->unknown = SettleUnknown(rights->entries, unknown);
+   rights->isComplete = rights->unknown.empty() && data.GetDoubted().empty();
+   for (const auto& [id, entry] : rights->entries) {
+      rights->anywhere |= *entry.direct | *entry.propagated;
+   }
    return rights;
 }
 
 // The old rights go first, and the new ones are made aside: a part of them may lack a NoAccess. The
 // host, when it is asked for the tree, may change roles; then it all begins again.
-void AuthorizeManager::Refresh(UserData& data) {
+void AuthorizeManager::Refresh(UserData& data, EntityPaths& paths) {
    data.DropRights();
    try {
       for (;;) {
          const uint64_t changes = _changes;
-         UserRights rights = BuildUserEntries(data);
-         rights.viewMarks = MarkAncestorsForView(rights.entries, rights.unknown, *_model);
+         const std::shared_ptr<const UserRights> rights = BuildUserEntries(data);
+         EntityIds viewMarks = MarkAncestorsForView(*rights, paths);
          const std::string rootId = GetRootId();
          if (changes == _changes) {
-            data.SetRights(std::move(rights), rootId);
+            data.SetRights(rights, std::move(viewMarks), rootId);
             return;
          }
       }
    } catch (...) {
-      data.SetRights({}, "");
+      data.SetRights(std::make_shared<UserRights>(), {}, "");
       throw;
    }
 }
 
-void AuthorizeManager::RebuildViewMarks(UserData& data) {
+void AuthorizeManager::RebuildViewMarks(UserData& data, EntityPaths& paths) {
    for (;;) {
       const uint64_t changes = _changes;
-      const UserRights rights = data.GetRights();
-      EntityIds marks = MarkAncestorsForView(rights.entries, rights.unknown, *_model);
+      const std::shared_ptr<const UserRights> rights = data.GetRights();
+      EntityIds marks = MarkAncestorsForView(*rights, paths);
       const std::string rootId = GetRootId();
       if (changes == _changes) {
          data.SetViewMarks(std::move(marks), rootId);
@@ -375,8 +387,8 @@ Concerned AuthorizeManager::FindConcerned(const Principals& principals) {
    };
    // Where nobody can tell, a refresh denies what may be denied, and lifts it when that is over.
    const auto isAffected = [&](const UserData& data) {
-      const UserRights& rights = data.GetRights();
-      return principals.everybody || (!principals.groups.empty() && !rights.isComplete) ||
+      const UserRights& rights = *data.GetRights();
+      return principals.everybody || (!principals.groups.empty() && !data.IsComplete()) ||
              std::any_of(principals.groups.begin(), principals.groups.end(),
                          [&](const std::string& group) {
                             return rights.matchedGroups.contains(group);
@@ -421,12 +433,13 @@ void AuthorizeManager::RefreshAffectedUsers(const Principals& principals, bool p
    if (affected.empty()) {
       return;
    }
+   EntityPaths paths(*_model);
    for (const UserCache::User& user : _userCache->GetUsers()) {
       if (!affected.contains(user.data->GetUser())) {
          continue;
       }
       try {
-         Refresh(*user.data);
+         Refresh(*user.data, paths);
       } catch (const std::exception& exception) {
          LogTo(_logger.Get(), Logger::kWarning,
                "[Authorize] Failed to recalculate permissions for user session %1: %2",
@@ -455,9 +468,10 @@ void AuthorizeManager::NotifyEntityMove(const std::vector<std::string>& entityId
       user.data->DropViewMarks();
    }
    std::exception_ptr failure;
+   EntityPaths paths(*_model);
    for (const UserCache::User& user : users) {
       try {
-         RebuildViewMarks(*user.data);
+         RebuildViewMarks(*user.data, paths);
       } catch (...) {
          user.data->SetViewMarks({}, "");
          user.data->MarkIncomplete();

@@ -40,44 +40,41 @@ bool Inherit(const UserEntries& entries, const EntityPath& path, const Roles& ro
 UserData::UserData(const std::string& user, uint64_t maxEntityCache)
       : _user(user),
         _cache(new EntityCache(maxEntityCache)),
-        _rights(std::make_unique<UserRights>()) {}
+        _rights(std::make_shared<UserRights>()) {}
 
 UserData::~UserData() = default;
 
-void UserData::MarkIncomplete() {
-   _rights->isComplete = false;
+bool UserData::IsComplete() const {
+   return _rights->isComplete && !_lacksViewMarks;
 }
 
 void UserData::DropRights() {
-   *_rights = {};
-   _cache->Clear();
+   _rights = std::make_shared<UserRights>();
+   DropViewMarks();
 }
 
 void UserData::DropViewMarks() {
-   _rights->viewMarks.clear();
+   _viewMarks.clear();
    _cache->Clear();
 }
 
-void UserData::SetRights(UserRights rights, const std::string& rootId) {
-   *_rights = std::move(rights);
-   UpdateViewOnRoot(rootId);
-   _cache->Clear();
+void UserData::SetRights(std::shared_ptr<const UserRights> rights, EntityIds viewMarks,
+                         const std::string& rootId) {
+   _rights = std::move(rights);
+   SetViewMarks(std::move(viewMarks), rootId);
 }
 
 void UserData::SetViewMarks(EntityIds marks, const std::string& rootId) {
-   _rights->viewMarks = std::move(marks);
-   UpdateViewOnRoot(rootId);
+   _viewMarks = std::move(marks);
+   _lacksViewMarks = false;
+   constexpr int32_t kViewIndex = 1;
+   const Ref<EntityAccess>* const access = GetEntryAccess(rootId);
+   _viewOnRoot = access && (*access)->test(kViewIndex);
    _cache->Clear();
 }
 
-void UserData::UpdateViewOnRoot(const std::string& rootId) {
-   const Ref<EntityAccess>* const access = GetEntryAccess(rootId);
-   constexpr int32_t kViewIndex = 1;
-   _viewOnRoot = access && (*access)->test(kViewIndex);
-}
-
 const Ref<EntityAccess>* UserData::GetEntryAccess(const std::string& entityId) const {
-   if (_rights->viewMarks.contains(entityId)) {
+   if (_viewMarks.contains(entityId)) {
       return &Roles::GetViewAccess();
    }
    const auto entry = _rights->entries.find(entityId);
@@ -85,10 +82,8 @@ const Ref<EntityAccess>* UserData::GetEntryAccess(const std::string& entityId) c
 }
 
 bool UserData::HasPrivilegeOnAnyEntity(int32_t index) const {
-   return (!_rights->viewMarks.empty() && Roles::GetViewAccess()->test(index)) ||
-          std::any_of(_rights->entries.begin(), _rights->entries.end(), [&](const auto& entry) {
-             return entry.second.direct->test(index) || entry.second.propagated->test(index);
-          });
+   return _rights->anywhere.test(index) ||
+          (!_viewMarks.empty() && Roles::GetViewAccess()->test(index));
 }
 
 bool UserData::ComputeEntityAccess(const EntityPath& path, const Roles& roles,

@@ -23,6 +23,8 @@ struct UserRights;
 // about it.
 class TARVEX_API UserData : public ObjectImpl {
 public:
+   using EntityIds = std::unordered_set<std::string>;
+
    UserData(const std::string& user, uint64_t maxEntityCache);
 
    // As the session authenticated it.
@@ -43,7 +45,9 @@ public:
       _lastAsked = std::max(_lastAsked, last);
    }
    EntityCache& GetCache() const { return *_cache; }
-   const UserRights& GetRights() const { return *_rights; }
+   const std::shared_ptr<const UserRights>& GetRights() const { return _rights; }
+   // Else the next logon computes the rights anew.
+   bool IsComplete() const;
    // Whether these users include this one. Once its last session has ended it belongs to nobody,
    // and nobody refreshes the rights.
    bool IsConnectedTo(const UserCache& users) const { return _users == &users; }
@@ -54,9 +58,10 @@ public:
    // A change first drops what it makes anew. When it fails it sets nothing, for an entity "".
    void DropRights();
    void DropViewMarks();
-   void SetRights(UserRights rights, const std::string& rootId);
-   void SetViewMarks(std::unordered_set<std::string> marks, const std::string& rootId);
-   void MarkIncomplete();
+   void SetRights(std::shared_ptr<const UserRights> rights, EntityIds viewMarks,
+                  const std::string& rootId);
+   void SetViewMarks(EntityIds marks, const std::string& rootId);
+   void MarkIncomplete() { _lacksViewMarks = true; }
 
    // The access by the entity's own permissions, or a mark; null when there is neither.
    const Ref<EntityAccess>* GetEntryAccess(const std::string& entityId) const;
@@ -71,15 +76,15 @@ protected:
    ~UserData() override;
 
 private:
-   void UpdateViewOnRoot(const std::string& rootId);
-
    const std::string _user;
    Ref<System::AuthTokenHelper> _token;
    std::unordered_set<std::string> _doubted;
    uint64_t _firstAsked = 0;
    uint64_t _lastAsked = 0;
    const Ref<EntityCache> _cache;
-   const std::unique_ptr<UserRights> _rights;
+   std::shared_ptr<const UserRights> _rights;
+   EntityIds _viewMarks;
+   bool _lacksViewMarks = false;
    std::atomic<bool> _viewOnRoot{false};
    std::atomic<const UserCache*> _users{nullptr};  // its sessions keep it
 };

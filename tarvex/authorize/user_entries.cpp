@@ -1,6 +1,7 @@
 #include "tarvex/authorize/user_entries.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "tarvex/authorize/roles.h"
 
@@ -17,30 +18,63 @@ const Ref<EntityAccess>* FindInheritedAccess(const UserEntries& entries,
    return nullptr;
 }
 
-EntityIds SettleUnknown(UserEntries& entries) {
+void SharedAccesses::Share(Ref<EntityAccess>& access) {
+   Ref<EntityAccess>& shared = _accesses[access->roleIds];
+   if (!shared) {
+      shared = access;
+   } else if (static_cast<const PrivSet&>(*shared) == *access) {
+      access = shared;
+   }
+}
+
+std::vector<const EntityPath*> EntityPaths::Get(const std::vector<const std::string*>& entityIds) {
+   std::vector<EntityPath> asked;
+   for (const std::string* const id : entityIds) {
+      if (!_paths.contains(*id)) {
+         asked.push_back({*id, {}, {}});
+      }
+   }
+   if (!asked.empty()) {
+      _model.GetEntityPaths(true, asked);
+   }
+   for (EntityPath& path : asked) {
+      _paths.insert_or_assign(path.entityId, std::move(path));
+   }
+   std::vector<const EntityPath*> paths;
+   paths.reserve(entityIds.size());
+   for (const std::string* const id : entityIds) {
+      paths.push_back(&_paths.at(*id));
+   }
+   return paths;
+}
+
+EntityIds SettleUnknown(UserEntries& entries, const UnknownEntries& unknown) {
+   EntityIds ids;
+   if (unknown.empty()) {
+      return ids;
+   }
    PrivSet passedDown;
    for (const auto& [id, entry] : entries) {
       passedDown |= *entry.propagated;
    }
    const auto noAccess = MakeRef<EntityAccess>(Role(kNoAccessRole, true, "NoAccess", {}));
-   const auto settle = [&](Ref<EntityAccess>& access, const std::optional<PrivSet>& unknown) {
-      if (unknown && !access->HasRoles() && (passedDown & ~*unknown).any()) {
+   const auto settle = [&](Ref<EntityAccess>& access, const std::optional<PrivSet>& granted) {
+      if (granted && !access->HasRoles() && (passedDown & ~*granted).any()) {
          access = noAccess;
       }
    };
-   EntityIds unknown;
-   for (auto place = entries.begin(); place != entries.end();) {
+   for (const auto& [id, rights] : unknown) {
+      ids.insert(id);
+      const auto place = entries.find(id);
       UserDataEntry& entry = place->second;
-      if (entry.unknownHere) {
-         unknown.insert(place->first);
-      }
-      settle(entry.direct, entry.unknownHere);
-      settle(entry.propagated, entry.unknownBelow);
+      settle(entry.direct, rights.here);
+      settle(entry.propagated, rights.below);
       // Without a permission on the entity, what comes from above counts there.
-      const bool isEmpty = !entry.direct->HasRoles() && !entry.propagated->HasRoles();
-      place = isEmpty ? entries.erase(place) : std::next(place);
+      if (!entry.direct->HasRoles() && !entry.propagated->HasRoles()) {
+         entries.erase(place);
+      }
    }
-   return unknown;
+   return ids;
 }
 
 namespace {
@@ -55,27 +89,25 @@ bool InheritsRights(const UserEntries& entries, const EntityPath& path) {
 
 class ViewMarks {
 public:
-   ViewMarks(const UserEntries& entries, const EntityIds& unknown, AppModelProvider& model)
-         : _entries(entries), _unknown(unknown), _model(model) {}
+   ViewMarks(const UserRights& rights, EntityPaths& paths)
+         : _entries(rights.entries), _unknown(rights.unknown), _paths(paths) {}
 
    EntityIds Find() {
-      std::vector<EntityPath> paths;
+      std::vector<const std::string*> ids;
       for (const auto& [id, entry] : _entries) {
          if (entry.AllowsAnything()) {
-            paths.push_back({id, {}, {}});
+            ids.push_back(&id);
          }
       }
-      if (!paths.empty()) {
-         _model.GetEntityPaths(true, paths);
-         FindInheriting(paths);
-      }
-      for (const EntityPath& path : paths) {
-         const bool primary = MarkPath(path.primaryPath);
-         const bool secondary = MarkPath(path.secondaryPath);
+      const std::vector<const EntityPath*> paths = _paths.Get(ids);
+      FindInheriting(paths);
+      for (const EntityPath* const path : paths) {
+         const bool primary = MarkPath(path->primaryPath);
+         const bool secondary = MarkPath(path->secondaryPath);
          // Rights that begin only below the entity need a way through it.
-         if (_entries.at(path.entityId).direct->none() &&
-             (path.primaryPath.empty() || primary || secondary)) {
-            _marks.insert(path.entityId);
+         if (_entries.at(path->entityId).direct->none() &&
+             (path->primaryPath.empty() || primary || secondary)) {
+            _marks.insert(path->entityId);
          }
       }
       return std::move(_marks);
@@ -95,35 +127,29 @@ private:
    }
 
    // An ancestor without permissions of its own may inherit, also by another way than this one.
-   void FindInheriting(const std::vector<EntityPath>& paths) {
+   void FindInheriting(const std::vector<const EntityPath*>& paths) {
       const bool passesDown = std::any_of(_entries.begin(), _entries.end(), [](const auto& entry) {
          return entry.second.propagated->any();
       });
       if (!passesDown && _unknown.empty()) {
          return;
       }
-      EntityIds ids;
-      for (const EntityPath& path : paths) {
-         for (const auto* way : {&path.primaryPath, &path.secondaryPath}) {
+      std::unordered_set<std::string_view> known;
+      std::vector<const std::string*> ids;
+      for (const EntityPath* const path : paths) {
+         for (const auto* way : {&path->primaryPath, &path->secondaryPath}) {
             ForEachOnWay(*way, [&](const std::string& id, bool hasEntry) {
-               if (!hasEntry) {
-                  ids.insert(id);
+               if (!hasEntry && known.insert(id).second) {
+                  ids.push_back(&id);
                }
             });
          }
       }
-      std::vector<EntityPath> asked;
-      for (const std::string& id : ids) {
-         asked.push_back({id, {}, {}});
-      }
-      if (!asked.empty()) {
-         _model.GetEntityPaths(true, asked);
-      }
-      for (const EntityPath& path : asked) {
-         if (InheritsRights(_entries, path)) {
-            _inheriting.insert(path.entityId);
-         } else if (HasUnknown(path.primaryPath) || HasUnknown(path.secondaryPath)) {
-            _perhapsInheriting.insert(path.entityId);
+      for (const EntityPath* const path : _paths.Get(ids)) {
+         if (InheritsRights(_entries, *path)) {
+            _inheriting.insert(path->entityId);
+         } else if (HasUnknown(path->primaryPath) || HasUnknown(path->secondaryPath)) {
+            _perhapsInheriting.insert(path->entityId);
          }
       }
    }
@@ -151,7 +177,7 @@ private:
 
    const UserEntries& _entries;
    const EntityIds& _unknown;
-   AppModelProvider& _model;
+   EntityPaths& _paths;
    EntityIds _inheriting;
    EntityIds _perhapsInheriting;
    EntityIds _marks;
@@ -159,9 +185,8 @@ private:
 
 }  // namespace
 
-EntityIds MarkAncestorsForView(const UserEntries& entries, const EntityIds& unknown,
-                               AppModelProvider& model) {
-   return ViewMarks(entries, unknown, model).Find();
+EntityIds MarkAncestorsForView(const UserRights& rights, EntityPaths& paths) {
+   return ViewMarks(rights, paths).Find();
 }
 
 }  // namespace Tarvex::Authorize

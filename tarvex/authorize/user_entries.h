@@ -1,6 +1,9 @@
 #pragma once
 
+#include <cstdint>
+#include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -15,36 +18,62 @@ namespace Tarvex::Authorize {
 struct UserDataEntry {
    bool AllowsAnything() const { return direct->any() || propagated->any(); }
 
-   // Notes the permission of a group that could not be asked whether it has the user.
-   void AddUnknown(const PrivSet& privileges, bool propagate) {
-      unknownHere = unknownHere.value_or(privileges) & privileges;
+   Ref<EntityAccess> direct;      // on the entity itself
+   Ref<EntityAccess> propagated;  // on what lies below it
+};
+
+// What all permissions of groups grant there that could not be asked whether they have the user.
+struct UnknownRights {
+   void Add(const PrivSet& privileges, bool propagate) {
+      here = here.value_or(privileges) & privileges;
       if (propagate) {
-         unknownBelow = unknownBelow.value_or(privileges) & privileges;
+         below = below.value_or(privileges) & privileges;
       }
    }
 
-   Ref<EntityAccess> direct;      // on the entity itself
-   Ref<EntityAccess> propagated;  // on what lies below it
-   // What all unknown permissions grant.
-   std::optional<PrivSet> unknownHere;
-   std::optional<PrivSet> unknownBelow;
+   std::optional<PrivSet> here;
+   std::optional<PrivSet> below;
 };
 
+// By the id of the entity.
 using UserEntries = std::unordered_map<std::string, UserDataEntry>;
+using UnknownEntries = std::unordered_map<std::string, UnknownRights>;
 using EntityIds = std::unordered_set<std::string>;
 
-// What follows from the permissions for one user.
+// What follows from the permissions for one user. Never changes once it is made.
 struct UserRights {
    UserEntries entries;
-   EntityIds unknown;    // with permissions of groups that could not be asked
-   EntityIds viewMarks;  // never with entries: a mark must not outlive or hide a permission
+   PrivSet anywhere;   // all that the entries grant
+   EntityIds unknown;  // with permissions of groups that could not be asked
    std::unordered_set<std::string> matchedGroups;  // through whose permissions the user has some
    bool isComplete = false;                        // else the next logon computes them anew
 };
 
+// Lets the entries of a user share what is equal: there are many entries, and few roles.
+class SharedAccesses {
+public:
+   void Share(Ref<EntityAccess>& access);
+
+private:
+   std::map<std::set<int32_t>, Ref<EntityAccess>> _accesses;
+};
+
+// The ways up from entities, for a pass over many users. The host is asked for each once.
+class EntityPaths {
+public:
+   explicit EntityPaths(AppModelProvider& model) : _model(model) {}
+
+   // The results last as long as this object.
+   std::vector<const EntityPath*> Get(const std::vector<const std::string*>& entityIds);
+
+private:
+   AppModelProvider& _model;
+   std::unordered_map<std::string, EntityPath> _paths;
+};
+
 // A permission that nobody can tell about may be one that hides greater rights from above, up to a
 // NoAccess. Where it could, nothing passes. Returns the entities with such permissions.
-EntityIds SettleUnknown(UserEntries& entries);
+EntityIds SettleUnknown(UserEntries& entries, const UnknownEntries& unknown);
 
 // What the nearest entity of the path that passes access down gives; null when none does. An access
 // that allows nothing counts, too: it shuts out what is farther away.
@@ -52,8 +81,7 @@ const Ref<EntityAccess>* FindInheritedAccess(const UserEntries& entries,
                                              const std::vector<std::string>& path);
 
 // The entities that the user has to see on the way to those where it has rights, although no
-// permission says so. `unknown` is what SettleUnknown has returned. Asks the model for paths.
-EntityIds MarkAncestorsForView(const UserEntries& entries, const EntityIds& unknown,
-                               AppModelProvider& model);
+// permission says so: never one with an entry, since a mark must not outlive or hide a permission.
+EntityIds MarkAncestorsForView(const UserRights& rights, EntityPaths& paths);
 
 }  // namespace Tarvex::Authorize
