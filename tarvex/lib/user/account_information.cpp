@@ -9,6 +9,7 @@
 #include "tarvex/lib/memory/alloc.h"
 #include "tarvex/lib/memory/secret.h"
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/user/protected_data.h"
@@ -69,6 +70,7 @@ const char* FindText(const std::string& record, size_t offset, uint64_t length) 
 
 int Auth_StoreAccountInformationForVM(const char* entry, uint32_t number, const char* user,
                                       const char* password) {
+   const Tarvex::WaitScope wait;  // for others who save settings
    if (!CodeSet_IsStringValidUTF8(entry)) {
       Warning("A_SAIF: Failed to convert filename\n");
       return 0;
@@ -144,6 +146,7 @@ int Auth_RetrieveAccountInformationForVM(const char* entry, uint32_t* number, ch
 }
 
 int Auth_DeleteAccountInformationForVM(const char* entry) {
+   const Tarvex::WaitScope wait;  // for others who save settings
    if (!CodeSet_IsStringValidUTF8(entry)) {
       Warning("A_DAIF: Failed to convert filename\n");
       return 0;

@@ -3,6 +3,7 @@
 #include "tarvex/lib/digest/aes_gcm.h"
 #include "tarvex/lib/digest/random.h"
 #include "tarvex/lib/memory/secret.h"
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/identity.h"
 #include "tarvex/platform/settings.h"
@@ -50,6 +51,7 @@ bool GetEntropy(std::string& entropy) {
 }  // namespace
 
 bool ProtectData(const std::string& data, const std::string& description, std::string& out) {
+   const Tarvex::WaitScope wait;  // for others who save settings
    std::string key;
    const SecretWiper wiper(key);
    std::string entropy;
