@@ -322,8 +322,10 @@ private:
                      ACLChanges& changes, Principals& affected) TARVEX_REQUIRES_SHARED(this);
    // NoPermissionException unless the current session holds some privileges on the entity, and some
    // on all that lies below it.
-   void CheckCallerHolds(const std::string& entityId, const PrivSet& here, const PrivSet& below)
-         TARVEX_REQUIRES(this);
+   void CheckCallerHolds(const std::string& entityId, const PrivSet& here, const PrivSet& below,
+                         const std::set<std::string>& unknown) TARVEX_REQUIRES(this);
+   std::list<std::string> FindMissing(const std::set<std::string>& unknown,
+                                      const EntityAccess& held) const TARVEX_REQUIRES_SHARED(this);
    void CheckCallerHoldsRole(const std::string& entityId, const Role& role, bool propagate)
          TARVEX_REQUIRES(this);
    // The same for the change of a role that others may have.

@@ -586,13 +586,21 @@ TEST_F(AuthorizeManagerTest, TellsTheHostOfRoles) {
 }
 
 TEST_F(AuthorizeManagerTest, KeepsThePrivilegesOfAPluginThatIsNotLoaded) {
-   storage->stored.roles[1].privileges = {"Doc.A", "Plugin.Use"};
+   storage->stored.roles = {{1, {"writer", {"Doc.A", "Plugin.Use"}}}, {2, {"same", {"Doc.B"}}}};
    Start();
    Grant("a", "alice", 1);
    const Ref<Session> session = Connect("alice");
    PrivSet set = SetOf({"Doc.B"});
    manager->ModifyRole(1, "author", set, false, false);
    EXPECT_EQ(storage->stored.roles[1].privileges, (std::list<std::string>{"Doc.B", "Plugin.Use"}));
+   // Nobody gets them by giving the role meanwhile.
+   Grant("b", "bob", 2);
+   const Ref<Session> bob = Connect("bob");
+   model->session = bob.Get();
+   EXPECT_THROW(Grant("b", "alice", 1), NoPermissionException);
+   model->session = session.Get();
+   Grant("a", "staff", 1);
+   model->session = nullptr;
    manager->AddPrivileges({{"Plugin.Use", "Plugin"}, {"Plugin.Other", "Plugin"}}, false);
    EXPECT_TRUE(Has(session, "a", "Plugin.Use"));
    EXPECT_FALSE(Has(session, "a", "Plugin.Other"));
@@ -932,6 +940,7 @@ TEST_F(AuthorizeManagerTest, KeepsTheRestOfAListWhenTheDirectoryFails) {
 TEST_F(AuthorizeManagerTest, AnswersWhileRightsChange) {
    Start();
    Grant("a", "alice", -2);
+   Grant("b", "staff", -2);
    std::atomic<bool> stop{false};
    std::vector<std::thread> threads;
    for (int i = 0; i < 3; ++i) {
@@ -954,6 +963,10 @@ TEST_F(AuthorizeManagerTest, AnswersWhileRightsChange) {
       manager->NotifyEntityMove({"c"});
       Revoke("c", "alice");
       EXPECT_FALSE(Has(session, "d", "Doc.A"));
+      // Logons that have just asked who is in the group have to ask again.
+      Grant("c", "staff", -5);
+      EXPECT_FALSE(Has(session, "d", "System.Read"));
+      Revoke("c", "staff");
    }
    stop = true;
    for (std::thread& thread : threads) {

@@ -160,8 +160,27 @@ void AuthorizeManager::LogMissingPrivileges(const std::string& entityId,
    }
 }
 
+// Those that nobody knows now come back with their plugin, so they count as well: whoever has them
+// has a role that was stored with them, or Admin.
+std::list<std::string> AuthorizeManager::FindMissing(const std::set<std::string>& unknown,
+                                                     const EntityAccess& held) const {
+   std::list<std::string> missing;
+   if (!held.roleIds.contains(kAdminRole)) {
+      std::copy_if(
+            unknown.begin(), unknown.end(), std::back_inserter(missing),
+            [&](const std::string& id) {
+               return std::none_of(held.roleIds.begin(), held.roleIds.end(), [&](int32_t roleId) {
+                  Ref<Role> role;
+                  return _roles->FindRole(roleId, role) && role->unknownPrivileges.contains(id);
+               });
+            });
+   }
+   return missing;
+}
+
 void AuthorizeManager::CheckCallerHolds(const std::string& entityId, const PrivSet& here,
-                                        const PrivSet& below) {
+                                        const PrivSet& below,
+                                        const std::set<std::string>& unknown) {
    Session* const session = _model->GetCurrentSession();
    if (!session) {
       return;
@@ -171,15 +190,22 @@ void AuthorizeManager::CheckCallerHolds(const std::string& entityId, const PrivS
       return;
    }
    PrivSet missing = here | below;
+   std::list<std::string> missingUnknown(unknown.begin(), unknown.end());
    if (const UserData* const data = caller.GetUserData()) {
       const EntityPath path = GetEntityPath(entityId);
       Ref<EntityAccess> access;
       if (!data->ComputeEntityAccess(path, *_roles, access)) {
          access = Roles::GetEmptyAccess();
       }
-      missing = (here & ~*access) | (below & ~*data->ComputePropagatedAccess(path));
+      const Ref<EntityAccess> propagated = data->ComputePropagatedAccess(path);
+      missing = (here & ~*access) | (below & ~*propagated);
+      missingUnknown = FindMissing(unknown, *access);
+      if (below.any()) {
+         missingUnknown.splice(missingUnknown.end(), FindMissing(unknown, *propagated));
+      }
    }
    std::list<std::string> ids = _roles->GetIds(missing);
+   ids.splice(ids.end(), missingUnknown);
    ids.remove(std::string(kAnonymousPrivilege));
    if (!ids.empty()) {
       LogMissingPrivileges(entityId, ids);
@@ -189,14 +215,15 @@ void AuthorizeManager::CheckCallerHolds(const std::string& entityId, const PrivS
 
 void AuthorizeManager::CheckCallerHoldsRole(const std::string& entityId, const Role& role,
                                             bool propagate) {
-   CheckCallerHolds(entityId, role.privileges, propagate ? role.privileges : PrivSet());
+   CheckCallerHolds(entityId, role.privileges, propagate ? role.privileges : PrivSet(),
+                    role.unknownPrivileges);
 }
 
 // Whoever has the role may have it below the root, so what is added must reach there, too.
 void AuthorizeManager::CheckCallerHoldsChange(const PrivSet& before, const PrivSet& after) {
    const PrivSet added = after & ~before;
    const PrivSet removed = before & ~after;
-   CheckCallerHolds(GetRootId(), added | removed, added);
+   CheckCallerHolds(GetRootId(), added | removed, added, {});
 }
 
 // --- Roles ---
