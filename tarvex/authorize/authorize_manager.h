@@ -281,7 +281,7 @@ private:
    void LoadRoles();
    void LoadAndValidatePermissions(StartupHelper& helper);
    void LoadACE(const Ref<ACEData>& record, std::vector<Unfit>& unfit) TARVEX_REQUIRES(this);
-   void WarnOfEqualNumbers(const std::list<Ref<ACEData>>& records) const;
+   std::set<int32_t> FindSharedNumbers(const std::list<Ref<ACEData>>& records) const;
    static void TellOfRemoved(const ACEData& record, StartupHelper::Reason reason,
                              StartupHelper& helper);
    void DeleteUnfit(const std::vector<Unfit>& unfit);

@@ -830,12 +830,20 @@ TEST_F(AuthorizeManagerTest, TellsPermissionsWithOneNumberApart) {
    storage->onLoad = [](std::list<Ref<ACEData>>& permissions) {
       permissions.push_back(MakeRef<ACEData>(7, "a", "alice", false, -5, true, false));
       permissions.push_back(MakeRef<ACEData>(7, "a", "bob", false, 1, true, false));
+      permissions.push_back(MakeRef<ACEData>(7, "gone", "bob", false, 1, true, false));
+   };
+   bool hasDeleted = false;
+   storage->refuses = [&](const std::string& operation) {
+      hasDeleted = hasDeleted || operation == "delete";
+      return false;
    };
    Start();
    const Texts lines = log.Lines();
    EXPECT_TRUE(std::any_of(lines.begin(), lines.end(), [](const std::string& line) {
-      return line.find("have the number 7: that of alice on a and that of bob on a") != line.npos;
+      return line.find("share the number 7, and are removed together: alice on a, bob on a") !=
+             line.npos;
    }));
+   EXPECT_FALSE(hasDeleted);
    Grant("root", "alice", 1);
    const Ref<Session> session = Connect("alice");
    for (const char* const user : {"bob", "alice"}) {

@@ -37,11 +37,13 @@ public:
    StartAttempt(const StartAttempt&) = delete;
    StartAttempt& operator=(const StartAttempt&) = delete;
    ~StartAttempt() {
-      if (!_hasSucceeded && _before && _before->hasStarted) {
-         const Platform::MutexLock lock(sReplacing);
-         if (!*_before->isOver) {
-            sReachable.Write(_before);
-         }
+      if (_hasSucceeded || !_before || !_before->hasStarted) {
+         return;
+      }
+      const Ref<Reachable> released = sReachable.Read();  // after the lock: it ends host objects
+      const Platform::MutexLock lock(sReplacing);
+      if (!*_before->isOver) {
+         sReachable.Write(_before);
       }
    }
 
@@ -127,9 +129,9 @@ void AuthorizeManager::Shutdown() {
    }
    const Ref<StorageProvider>& storage = reachable->storage;
    storage->Shutdown([isOver = reachable->isOver] {
-      *isOver = true;
-      Ref<Reachable> released;
+      Ref<Reachable> released;  // after the lock: it ends host objects
       const Platform::MutexLock lock(sReplacing);
+      *isOver = true;
       released = sReachable.Read();
       if (released && released->isOver == isOver) {
          sReachable.Write(nullptr);
@@ -210,7 +212,7 @@ void AuthorizeManager::LoadAndValidatePermissions(StartupHelper& helper) {
    try {
       std::list<Ref<ACEData>> records;
       _storage->LoadACEs(records);
-      WarnOfEqualNumbers(records);
+      const std::set<int32_t> sharedNumbers = FindSharedNumbers(records);
       // Below the root a secondary permission would take the place of a primary one that comes
       // later.
       std::list<Ref<ACEData>> secondary;
@@ -225,6 +227,8 @@ void AuthorizeManager::LoadAndValidatePermissions(StartupHelper& helper) {
       for (const Ref<ACEData>& record : records) {
          LoadACE(record, unfit);
       }
+      std::erase_if(unfit,
+                    [&](const Unfit& one) { return sharedNumbers.contains(one.record->id); });
       if (HasFullAdministrator(nullptr, false)) {
          DeleteUnfit(unfit);
       } else {
@@ -248,20 +252,23 @@ void AuthorizeManager::LoadAndValidatePermissions(StartupHelper& helper) {
    }
 }
 
-// The host may have merged its tables by hand.
-void AuthorizeManager::WarnOfEqualNumbers(const std::list<Ref<ACEData>>& records) const {
+// The host may have merged its tables by hand. Whoever deletes one of such a pair deletes both.
+std::set<int32_t> AuthorizeManager::FindSharedNumbers(
+      const std::list<Ref<ACEData>>& records) const {
+   std::set<int32_t> shared;
    std::unordered_map<int32_t, const ACEData*> numbers;
    for (const Ref<ACEData>& record : records) {
       const auto [known, isNew] = numbers.try_emplace(record->id, record.Get());
       if (!isNew) {
+         shared.insert(record->id);
          LogTo(_logger.Get(), Logger::kError,
-               "Two permissions have the number %1: that of %2 on %3 and that of %4 on %5. A "
-               "change "
-               "of one may change both in the storage",
+               "Stored permissions share the number %1, and are removed together: %2 on %3, %4 on "
+               "%5",
                record->id, known->second->principal, known->second->entityId, record->principal,
                record->entityId);
       }
    }
+   return shared;
 }
 
 void AuthorizeManager::TellOfRemoved(const ACEData& record, StartupHelper::Reason reason,
