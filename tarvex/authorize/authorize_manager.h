@@ -29,6 +29,7 @@ class ACL;
 class AccessControlEntry;
 class EntityPaths;
 class GroupAnswers;
+class GroupLookups;
 class Roles;
 class StorageTransaction;
 class UserCache;
@@ -397,6 +398,7 @@ private:
    // The groups that permissions name, as of one of these changes.
    std::shared_ptr<const GroupStamps> _groups TARVEX_GUARDED_BY(this);
    uint64_t _groupsAsOf TARVEX_GUARDED_BY(this) = 0;
+   const std::unique_ptr<GroupLookups> _groupLookups;
    // What the change that runs has asked the directory.
    GroupAnswers* _answers TARVEX_GUARDED_BY(this) = nullptr;
    // How often entities have moved. Paths are asked for without a lock, and used only if this is

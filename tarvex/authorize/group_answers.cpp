@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 namespace Tarvex::Authorize {
 
@@ -11,6 +12,31 @@ using Service::LogTo;
 uint64_t GetNextStamp() {
    static constinit std::atomic<uint64_t> last{0};
    return ++last;
+}
+
+GroupLookups::Lookup GroupLookups::Get(const std::string& group, uint64_t since,
+                                       UserDirectory& directory) {
+   {
+      const Platform::MutexLock lock(_mutex);
+      const auto known = _lookups.find(group);
+      if (known != _lookups.end() && known->second.asked >= since) {
+         return known->second;
+      }
+   }
+   Lookup lookup{GetNextStamp(), Match::kYes, nullptr};
+   try {
+      directory.GetUserInfo(group, true, lookup.info);
+   } catch (const AuthUserUnresolvedException&) {
+      lookup.exists = Match::kUnknown;
+   } catch (const AuthUserNotFoundException&) {
+      lookup.exists = Match::kNo;
+   }
+   const Platform::MutexLock lock(_mutex);
+   Lookup& latest = _lookups.try_emplace(group, lookup).first->second;
+   if (latest.asked < lookup.asked) {
+      std::swap(latest, lookup);  // the old one goes after the lock
+   }
+   return latest;
 }
 
 uint64_t GroupAnswers::Member::GetFirstAsked() const {
@@ -39,29 +65,14 @@ GroupAnswers::Group& GroupAnswers::GetGroup(const std::string& name) {
    return _groups.try_emplace(name, Group{_groups.size()}).first->second;
 }
 
-void GroupAnswers::LookUp(const std::string& name, Group& group) const {
-   const uint64_t asked = GetNextStamp();
-   group.info.Reset();
-   try {
-      _directory.GetUserInfo(name, true, group.info);
-      group.exists = Match::kYes;
-   } catch (const AuthUserUnresolvedException&) {
-      group.exists = Match::kUnknown;
-   } catch (const AuthUserNotFoundException&) {
-      group.exists = Match::kNo;
-   }
-   group.asked = asked;
-}
-
-void GroupAnswers::Ask(const std::string& name, Group& group, Member& member) {
-   if (group.asked == 0) {
-      LookUp(name, group);
-   }
+void GroupAnswers::Ask(const std::string& name, const Group& group, Member& member) {
+   const GroupLookups::Lookup lookup =
+         _lookups.Get(name, std::max(_begin, group.lastChange), _directory);
    member._lastAsked = GetNextStamp();
-   Match match = group.exists;
+   Match match = lookup.exists;
    if (match == Match::kYes) {
       try {
-         match = _directory.IsGroupMember(group.info.Get(), member._user, member._token.Get())
+         match = _directory.IsGroupMember(lookup.info.Get(), member._user, member._token.Get())
                        ? Match::kYes
                        : Match::kNo;
       } catch (const AuthUserException& exception) {
@@ -74,12 +85,11 @@ void GroupAnswers::Ask(const std::string& name, Group& group, Member& member) {
    if (match == Match::kNo && answer.isDoubtful) {
       match = Match::kUnknown;
    }
-   // The answer is as old as the group's number in it.
-   answer = {group.asked, match, member._token && match == Match::kUnknown};
+   answer = {member._lastAsked, lookup.asked, match, member._token && match == Match::kUnknown};
 }
 
 Match GroupAnswers::IsMember(const std::string& name, Member& member) {
-   Group& group = GetGroup(name);
+   const Group& group = GetGroup(name);
    if (member._answers.size() <= group.index) {
       member._answers.resize(group.index + 1);
    }
@@ -94,21 +104,21 @@ bool GroupAnswers::GoThrough(const Concerned& concerned, bool ask) {
    for (const Concerned::User& user : concerned.users) {
       Member& member = Get(user.name, user.token);
       const auto mayBeIn = [&](const std::string& name, uint64_t lastChange) {
-         const uint64_t since = std::max(user.lastAsked, lastChange);
          Group& group = GetGroup(name);
-         if (group.asked < since) {
-            group.asked = 0;
+         group.lastChange = lastChange;
+         if (member._answers.size() <= group.index) {
+            member._answers.resize(group.index + 1);
          }
-         if (group.index < member._answers.size() && member._answers[group.index].asked < since) {
-            member._answers[group.index].asked = 0;
+         Member::Answer& answer = member._answers[group.index];
+         if (answer.asked < std::max(user.lastAsked, lastChange) ||
+             answer.groupAsked < lastChange) {
+            answer.asked = 0;
          }
          if (ask) {
             return IsMember(name, member) != Match::kNo;
          }
-         if (group.index >= member._answers.size() || member._answers[group.index].asked == 0) {
-            return isComplete = false;
-         }
-         return member._answers[group.index].match != Match::kNo;
+         isComplete = isComplete && answer.asked != 0;
+         return answer.asked != 0 && answer.match != Match::kNo;
       };
       bool isAffected = user.isAffected;
       for (const auto& [group, lastChange] : concerned.groups) {

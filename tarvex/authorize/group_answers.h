@@ -8,6 +8,7 @@
 
 #include "tarvex/authorize/user_directory.h"
 #include "tarvex/core/logger.h"
+#include "tarvex/platform/mutex.h"
 
 namespace Tarvex::Authorize {
 
@@ -18,8 +19,27 @@ enum class Match : uint8_t { kNo, kYes, kUnknown };
 // before, and none is 0.
 uint64_t GetNextStamp();
 
-// Groups, each with the stamp of the latest change of its permissions; 0 for none.
+// Groups, each with the stamp of the latest change of its permissions, of the time when it began:
+// it has asked itself. 0 for none.
 using GroupStamps = std::unordered_map<std::string, uint64_t>;
+
+// What was heard last of each group. All who ask at the same time share it: finding a group may
+// take long, while most directories know at once who is in it.
+class GroupLookups {
+public:
+   struct Lookup {
+      uint64_t asked;
+      Match exists;
+      Ref<UserInfo> info;  // set when it exists
+   };
+
+   // Asks if nobody has since then.
+   Lookup Get(const std::string& group, uint64_t since, UserDirectory& directory);
+
+private:
+   Platform::Mutex _mutex;
+   std::unordered_map<std::string, Lookup> _lookups TARVEX_GUARDED_BY(_mutex);
+};
 
 // Whom a logon or a change will concern, and what the directory is to say of them.
 struct Concerned {
@@ -36,8 +56,8 @@ struct Concerned {
    std::shared_ptr<const GroupStamps> allGroups;
 };
 
-// What the directory says of who is in which group, during one logon or change. Nothing of it is
-// kept for the next one: a group can go, and its number then means another.
+// What the directory says of who is in which group, during one logon or change. Nothing that is
+// older counts: a group can go, and its number then means another.
 class GroupAnswers {
 public:
    // What is known of one user.
@@ -53,6 +73,7 @@ public:
 
       struct Answer {
          uint64_t asked = 0;  // 0: there is none
+         uint64_t groupAsked = 0;
          Match match = Match::kNo;
          // Once a group could not be asked, its "no" says nothing: the token may be from the time
          // when nobody knew the group.
@@ -65,8 +86,10 @@ public:
       uint64_t _lastAsked = 0;
    };
 
-   GroupAnswers(UserDirectory& directory, Service::Logger* logger)
-         : _directory(directory), _logger(logger) {}
+   GroupAnswers(UserDirectory& directory, GroupLookups& lookups, Service::Logger* logger)
+         : _directory(directory), _lookups(lookups), _logger(logger) {}
+
+   uint64_t GetBegin() const { return _begin; }
 
    // What was asked with another token is forgotten.
    Member& Get(const std::string& user, const Ref<System::AuthTokenHelper>& token);
@@ -83,17 +106,16 @@ public:
 private:
    struct Group {
       size_t index;
-      uint64_t asked = 0;  // 0: it has not been looked up
-      Match exists = Match::kNo;
-      Ref<UserInfo> info{};  // set when it exists
+      uint64_t lastChange = 0;
    };
 
    bool GoThrough(const Concerned& concerned, bool ask);
    Group& GetGroup(const std::string& name);
-   void LookUp(const std::string& name, Group& group) const;
-   void Ask(const std::string& name, Group& group, Member& member);
+   void Ask(const std::string& name, const Group& group, Member& member);
 
+   const uint64_t _begin = GetNextStamp();
    UserDirectory& _directory;
+   GroupLookups& _lookups;
    Service::Logger* const _logger;
    std::unordered_map<std::string, Group> _groups;
    std::unordered_map<std::string, Member> _members;

@@ -72,7 +72,8 @@ AuthorizeManager::AuthorizeManager(Ref<UserDirectory> directory, Ref<StorageProv
         _model(std::move(model)),
         _logger(std::move(logger)),
         _roles(new Roles(_model)),
-        _userCache(new UserCache(maxEntityCache)) {
+        _userCache(new UserCache(maxEntityCache)),
+        _groupLookups(std::make_unique<GroupLookups>()) {
    LoadRoles();
 }
 

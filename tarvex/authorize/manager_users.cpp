@@ -32,7 +32,7 @@ void AuthorizeManager::WriteLock() {
 AuthorizeManager::Change::Change(AuthorizeManager* manager, const FindUsers& prepare, Caller caller)
       : _manager(manager),
         _isOutermost(caller == kAnyThread || !manager->IsWriteLocked()),
-        _answers(*manager->_directory, manager->_logger.Get()) {
+        _answers(*manager->_directory, *manager->_groupLookups, manager->_logger.Get()) {
    constexpr int kMaxRounds = 5;
    for (int round = 1;; ++round) {
       if (_isOutermost) {
@@ -58,10 +58,7 @@ AuthorizeManager::Change::Change(AuthorizeManager* manager, const FindUsers& pre
          round = kMaxRounds - 1;  // under the lock it is known what follows from a failure
       }
    }
-   _outerAnswers = manager->_answers;
-   if (!_outerAnswers) {
-      manager->_answers = &_answers;
-   }
+   _outerAnswers = std::exchange(manager->_answers, &_answers);
 }
 
 AuthorizeManager::Change::~Change() {
@@ -410,7 +407,7 @@ Concerned AuthorizeManager::FindConcerned(const Principals& principals) {
 
 void AuthorizeManager::RefreshAffectedUsers(const Principals& principals, bool privilegesChanged) {
    for (const std::string& group : principals.groups) {
-      _changedGroups[group] = GetNextStamp();
+      _changedGroups[group] = _answers->GetBegin();
       _groups.reset();
    }
    const auto isInAGroup = [&](const Concerned::User& user) TARVEX_REQUIRES(this) {
