@@ -112,6 +112,19 @@ TEST_F(PeerVerificationTest, NamesOnlyWhatDecided) {
          {{}, "a", "b.test", "Host name does not match the subject name(s) in certificate."},
          {{.checkCrl = true}, "a", "a.test", "unable to get certificate CRL"},
    };
+   // The same where the system does not know the authority that the context does.
+   MakeCertificate(_folder, "expired", {.subject = "/CN=a.test", .issuer = "private", .days = -1});
+   {
+      TlsPair pair(Context("a", {.caFile = Path("private.crt")}), Context("expired"));
+      AttachVerifyParam(pair.client, "a.test", "", kSSLVerifyServer);
+      EXPECT_FALSE(pair.Handshake());
+      std::shared_ptr<Exception> exception;
+      TakeVerifyException(pair.client, exception);
+      const auto* refused = dynamic_cast<SSLVerifyException*>(exception.get());
+      ASSERT_TRUE(refused);
+      EXPECT_EQ(refused->GetProblemMask(), kSSLProblemTime | kSSLProblemChainTime)
+            << refused->GetProblemText();
+   }
    for (const auto& [settings, server, name, problem] : cases) {
       TlsPair pair(Context("a", settings), Context(server));
       AttachVerifyParam(pair.client, name, "", kSSLVerifyServer);

@@ -175,6 +175,9 @@ TEST_F(SslConnectionTest, TrustsServersByAuthorityAndName) {
       EXPECT_EQ(Connect("server", &param), result == kSSLTrusted);
       EXPECT_EQ(param.result, result);
       EXPECT_EQ(param.problemMask & problems, problems) << std::hex << param.problemMask;
+      // Only an unknown authority looks like one.
+      constexpr uint64_t kUnknown = Bits({0, 7, 27, 31});
+      EXPECT_EQ(param.problemMask & kUnknown, problems & kUnknown) << param.problemText;
       EXPECT_EQ(*param.problemText == '\0', result == kSSLTrusted) << param.problemText;
    }
 }

@@ -22,13 +22,20 @@ int CollectProblem(int isOk, X509_STORE_CTX* context) {
 
 // A new store each time: it reads the few files that the chain needs, and an authority that was
 // removed is trusted no more.
-uint64_t CheckChain(X509_STORE_CTX* connection) {
-   const StoreHandle store(X509_STORE_new());
-   const ContextHandle context(X509_STORE_CTX_new());
+StoreHandle OpenSystemStore() {
+   StoreHandle store(X509_STORE_new());
    X509_LOOKUP* lookup =
          store ? X509_STORE_add_lookup(store.get(), X509_LOOKUP_hash_dir()) : nullptr;
-   if (!lookup || !context || X509_LOOKUP_add_dir(lookup, nullptr, X509_FILETYPE_DEFAULT) != 1 ||
-       X509_STORE_CTX_init(context.get(), store.get(), SSLGetPeerLeafCert(connection),
+   return lookup && X509_LOOKUP_add_dir(lookup, nullptr, X509_FILETYPE_DEFAULT) == 1
+                ? std::move(store)
+                : nullptr;
+}
+
+// All problems that a store has with the peer's chain.
+uint64_t CheckChain(X509_STORE_CTX* connection, X509_STORE* store) {
+   const ContextHandle context(X509_STORE_CTX_new());
+   if (!store || !context ||
+       X509_STORE_CTX_init(context.get(), store, SSLGetPeerLeafCert(connection),
                            X509_STORE_CTX_get0_untrusted(connection)) != 1) {
       Warning("%s: The system's authorities cannot be asked.\n",
               "SSLVerifyCertAgainstExternalStore");
@@ -52,9 +59,14 @@ uint64_t CheckChain(X509_STORE_CTX* connection) {
 }  // namespace
 
 uint64_t SSLVerifyCertAgainstExternalStore(X509_STORE_CTX* context, SSLVerifyParam* param) {
-   const uint64_t problems = CheckChain(context);
+   const uint64_t problems = CheckChain(context, OpenSystemStore().get());
+   uint64_t named = problems;
+   if (problems & kSSLUnknownAuthority &&
+       !(CheckChain(context, X509_STORE_CTX_get0_store(context)) & kSSLUnknownAuthority)) {
+      named &= ~kSSLUnknownAuthority;
+   }
    for (int bit = 0; bit < 64; ++bit) {
-      if (problems >> bit & 1) {
+      if (named >> bit & 1) {
          SSLAddProblem(param, SSLProblemMessage(bit), uint64_t{1} << bit);
       }
    }

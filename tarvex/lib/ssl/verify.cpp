@@ -110,10 +110,16 @@ void NoteChainError(X509_STORE_CTX* context, int error, SSLVerifyParam* param,
       return;
    }
    flags &= ~kSSLSystemTrusts;
-   if (!isAboutRevocation && !param->trustedCerts && systemStore == SystemStore::kAsk &&
-       SSLVerifyCertAgainstExternalStore(context, param) == 0) {
-      flags |= kSSLSystemTrusts;
-   } else {
+   bool isKnownToSystem = false;
+   if (!isAboutRevocation && !param->trustedCerts && systemStore == SystemStore::kAsk) {
+      const uint64_t problems = SSLVerifyCertAgainstExternalStore(context, param);
+      if (problems == 0) {
+         flags |= kSSLSystemTrusts;
+         return;
+      }
+      isKnownToSystem = !(problems & (kSSLUnknownAuthority | kSSLProblemCheckFailed));
+   }
+   if (!isKnownToSystem || !(SSLProblemFromSystemError(error, false) & kSSLUnknownAuthority)) {
       SSLAddProblem(param, X509_verify_cert_error_string(error), SSLProblemFromVerifyError(error));
    }
 }
@@ -206,6 +212,12 @@ bool SSL_VerifyCbHelper(X509_STORE_CTX* context, SSLVerifyParam* param, SystemSt
       CheckCertificate(SSLGetPeerLeafCert(context), param);
    }
    const bool accepted = Decide(param);
+   if (!accepted && error == X509_V_OK) {
+      // What the peer is told, which would else look for a fault of ours.
+      X509_STORE_CTX_set_error(context, param->checkFlags & kSSLNameMatches
+                                              ? X509_V_ERR_INVALID_PURPOSE
+                                              : X509_V_ERR_HOSTNAME_MISMATCH);
+   }
    ERR_clear_error();
    return accepted;
 }

@@ -31,6 +31,6 @@ void SSLSetServerName(SSL* connection, const char* hostName);
 bool SSL_GetCertThumbprint(const X509* certificate, const char* digest, char* out, size_t size);
 
 // Whether the system's authorities vouch for the peer's chain, under the demands that the
-// connection makes on chains: 0, or the problems, which are added to the block. Reads the store
-// each time.
+// connection makes on chains: 0, or the problems. Those are added to the block, but for an unknown
+// authority that the connection's own store knows. Reads the system's store each time.
 uint64_t SSLVerifyCertAgainstExternalStore(X509_STORE_CTX* context, SSLVerifyParam* param);

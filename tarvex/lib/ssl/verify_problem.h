@@ -16,6 +16,10 @@ uint64_t SSLProblemFromVerifyError(int error);
 // Whether a chain has this error because a certificate is revoked, or because nobody can tell.
 bool SSLConcernsRevocation(int error);
 
+// The bits by which a check of the system's authorities says that it does not know the peer's.
+inline constexpr uint64_t kSSLUnknownAuthority =
+      kSSLProblemChainUntrustedRoot | kSSLProblemUntrustedRoot | kSSLProblemIncompleteChain;
+
 // The bits for an error that the system's authorities have with a chain, or with the peer's own
 // certificate at its end.
 uint64_t SSLProblemFromSystemError(int error, bool isPeerCertificate);
