@@ -203,6 +203,8 @@ TEST_F(SslContextTest, AllowsTheProtocolsOfItsSettings) {
       ContextSettings settings;
       settings.tls = ReadContextSettings(view.Get(), disabled);
       const auto server = MakeRef<SSLContextImpl>(store.Get(), false, settings);
+      EXPECT_TRUE(SSL_CTX_get_options(server->GetAsioContext()->native_handle()) &
+                  SSL_OP_NO_TICKET);
       std::vector<int> allowed;
       for (const int version : {kOld, kTls11, kTls12, TLS1_3_VERSION}) {
          boost::asio::ssl::context client(boost::asio::ssl::context::tls);

@@ -30,9 +30,9 @@ uint64_t SSLGetOptions(const SSLContextSettings& settings) {
       return off | settings.disabledProtocols | SSLGetCommonOptions();
    }
    // There is no name for TLS 1.3, which cannot ask for a client's certificate by renegotiation.
-   // That takes a handshake that resumes nothing.
-   constexpr uint64_t kAlways =
-         SSL_OP_NO_TLSv1_3 | SSL_OP_NO_COMPRESSION | SSL_OP_NO_SESSION_RESUMPTION_ON_RENEGOTIATION;
+   // That takes a handshake that resumes nothing; sessions are never resumed.
+   constexpr uint64_t kAlways = SSL_OP_NO_TLSv1_3 | SSL_OP_NO_COMPRESSION | SSL_OP_NO_TICKET |
+                                SSL_OP_NO_SESSION_RESUMPTION_ON_RENEGOTIATION;
    // The others mean something else by now, among it that clients may renegotiate.
    constexpr uint64_t kSameSinceOpenSsl102 = 0x9EC7F854;
    return kAlways | (*settings.options & kSameSinceOpenSsl102);

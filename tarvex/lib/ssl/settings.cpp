@@ -101,12 +101,12 @@ uint64_t SSLGetCommonOptions() {
 
 void SSLSetContextOptions(SSL_CTX* context, uint64_t options) {
    SSL_CTX_set_options(context, options);
+   // The system's configuration may allow only protocols that these options switch off.
+   SSL_CTX_set_min_proto_version(context, 0);
    if ((options & kOldProtocols) != kOldProtocols) {
-      // Both the library's level and the system's configuration may forbid them. Certificates are
-      // still held to that level.
+      // The library's level may forbid them. Certificates are still held to that level.
       X509_VERIFY_PARAM_set_auth_level(SSL_CTX_get0_param(context),
                                        SSL_CTX_get_security_level(context));
       SSL_CTX_set_security_level(context, 0);
-      SSL_CTX_set_min_proto_version(context, 0);
    }
 }

@@ -31,6 +31,7 @@ void SSLWarnOfSetting(const std::string& line);
 // What contexts should set besides the protocols.
 uint64_t SSLGetCommonOptions();
 
-// Sets options, and lets the crypto library accept the weak digests of the handshakes of TLS 1.0
-// and 1.1 when they leave one of these on. Comes before the choice of ciphers.
+// Sets options, which alone decide about protocols, whatever the system's configuration says. Lets
+// the crypto library accept the weak digests of the handshakes of TLS 1.0 and 1.1 when they leave
+// one of these on. Comes before the choice of ciphers.
 void SSLSetContextOptions(ssl_ctx_st* context, uint64_t options);
