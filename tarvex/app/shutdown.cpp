@@ -9,6 +9,7 @@
 #include "tarvex/core/functor.h"
 #include "tarvex/core/read_setting.h"
 #include "tarvex/crash/exit.h"
+#include "tarvex/lib/ssl/library_binding.h"
 #include "tarvex/logging/background_jobs.h"
 #include "tarvex/platform/fork.h"
 #include "tarvex/platform/thread.h"
@@ -51,6 +52,16 @@ constinit std::atomic<int32_t> forksAtStart{0};
 // there for as many as may come at once, and makes up for itself.
 constexpr int32_t kExitsAtOnce = 32;
 
+constinit std::atomic<bool> isAtExit{false};
+
+void OnExit();
+
+void RegisterAtExit() {
+   for (int32_t i = 0; i < kExitsAtOnce; ++i) {
+      std::atexit(OnExit);
+   }
+}
+
 void OnExit() {
    static constinit std::atomic<bool> hasRun{false};
    if (Platform::CountForks() != forksAtStart) {
@@ -85,9 +96,8 @@ void SetExitPolicy(bool alert, bool quickExit) {
    alertsOnMissingQuickExit = alert;
    quickExitsAtExit = quickExit;
    forksAtStart = Platform::CountForks();
-   for (int32_t i = 0; i < kExitsAtOnce; ++i) {
-      std::atexit(OnExit);
-   }
+   isAtExit = true;
+   RegisterAtExit();
 }
 
 void SetAlertOnMissingQuickExit(bool alert) {
@@ -128,3 +138,9 @@ void AppImpl::Shutdown() {
 }
 
 }  // namespace Tarvex::Service
+
+void StayFirstAtExit() {
+   if (Tarvex::Service::isAtExit) {
+      Tarvex::Service::RegisterAtExit();
+   }
+}

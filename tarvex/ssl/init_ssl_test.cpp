@@ -76,6 +76,19 @@ TEST_F(InitSslTest, WhoeverNeedsTheCryptoLibraryFirstGetsTheConfiguredOne) {
          << Output();
 }
 
+// Its own clean-up, registered by whoever used it before, would free what threads still use.
+TEST_F(InitSslTest, TheProcessEndsBeforeTheCryptoLibraryIsCleanedUp) {
+   EXPECT_EQ(Run([] {
+                InitAppWith({});
+                atexit([] { _Exit(98); });
+                MakeContext();
+                exit(7);
+             }),
+             0)
+         << Output();
+   EXPECT_EQ(CountOf(Output(), "not using QuickExit()"), 1) << Output();
+}
+
 TEST_F(InitSslTest, NobodyUsesTheCryptoLibraryWithoutTheFipsModeAskedFor) {
    EXPECT_EQ(Run([this] {
                 setenv("OPENSSL_MODULES", _folder.c_str(), 1);  // none there

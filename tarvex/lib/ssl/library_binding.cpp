@@ -149,6 +149,8 @@ void Bind(const char* libdir) TARVEX_REQUIRES(bindingMutex) {
    // free what threads amid a handshake still use.
    Resolve<decltype(OPENSSL_init_crypto)>(libraries.crypto, "OPENSSL_init_crypto")(
          OPENSSL_INIT_NO_ATEXIT, nullptr);
+   // Others of the process may have come before, and have the clean-up registered.
+   StayFirstAtExit();
    // Others wait meanwhile: nobody computes without FIPS mode.
    BindFunctions(libraries, true);
    if (fipsWanted) {
