@@ -31,6 +31,10 @@ using Certificates = std::vector<Ref<Crypto::Certificate>>;
 // Resolvers for signatures that carry their certificate, the first one of their key information.
 // For a signature without any, and one trusted certificate, they answer the key of that. Any thread
 // may use them.
+//
+// Certificates count while they are valid: who keeps signed documents notes that they were good
+// when they came. Any certificate of the authority can sign, also that of a TLS client: signers
+// need an authority of their own.
 
 // Trusts a certificate from which a chain leads to a trusted one. The signature may carry the
 // certificates between, among its first hundred.

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "tarvex/core/logger.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/crypto/crypto_exception.h"
 #include "tarvex/crypto/parsed_form.h"
@@ -20,10 +21,28 @@ struct ParsedCertificate {
    X509Handle parsed;
 };
 
-// 0 is the crypto library's answer to a time that it cannot read.
-bool IsValidNow(const X509* certificate) {
-   return X509_cmp_current_time(X509_get0_notBefore(certificate)) < 0 &&
-          X509_cmp_current_time(X509_get0_notAfter(certificate)) > 0;
+// Null when it is valid. 0 is the crypto library's answer to a time that it cannot read.
+const char* FindTimeProblem(const X509* certificate) {
+   if (X509_cmp_current_time(X509_get0_notBefore(certificate)) >= 0) {
+      return X509_verify_cert_error_string(X509_V_ERR_CERT_NOT_YET_VALID);
+   }
+   return X509_cmp_current_time(X509_get0_notAfter(certificate)) > 0
+                ? nullptr
+                : X509_verify_cert_error_string(X509_V_ERR_CERT_HAS_EXPIRED);
+}
+
+// A stranger may have chosen the name.
+std::string GetNameToLog(const Crypto::Certificate& certificate) {
+   constexpr size_t kMost = 200;
+   std::string name = certificate.GetSubjectName();
+   if (name.size() > kMost) {
+      size_t end = kMost;
+      while (end > 0 && (name[end] & 0xC0) == 0x80) {
+         --end;  // amid a character
+      }
+      name.replace(end, name.npos, "...");
+   }
+   return name;
 }
 
 class TrustedKeyResolver : public ObjectImpl, public virtual KeyInfoResolver {
@@ -46,22 +65,25 @@ public:
       const CryptoErrorScope errors;
       keys.clear();
       const std::vector<ParsedCertificate> given = ReadCertificates(keyInfo);
-      const Crypto::Certificate* certificate = nullptr;
-      if (!given.empty()) {
-         certificate = IsTrusted(given) ? given[0].certificate : nullptr;
-      } else if (_trusted.size() == 1 && IsValidNow(_trusted[0].get())) {
-         certificate = _certificates[0].Get();
+      if (given.empty() && _trusted.size() != 1) {
+         return;
       }
-      if (certificate) {
-         Ref<Crypto::PublicKey> key;
-         certificate->GetPublicKey(key);
-         keys.push_back(key);
+      const Crypto::Certificate& signer = given.empty() ? *_certificates[0] : *given[0].certificate;
+      const char* const problem =
+            given.empty() ? FindTimeProblem(_trusted[0].get()) : FindProblem(given);
+      if (problem) {
+         Service::LogDefault(Service::Logger::kInfo, "The signer %1 is not trusted: %2",
+                             GetNameToLog(signer), problem);
+         return;
       }
+      Ref<Crypto::PublicKey> key;
+      signer.GetPublicKey(key);
+      keys.push_back(key);
    }
 
 protected:
-   // Whether the first certificate is; the others may help to tell.
-   virtual bool IsTrusted(const std::vector<ParsedCertificate>& given) const = 0;
+   // Why the first certificate is not trusted, or null; the others may help to tell.
+   virtual const char* FindProblem(const std::vector<ParsedCertificate>& given) const = 0;
 
    const std::vector<X509Handle>& GetTrusted() const { return _trusted; }
 
@@ -91,12 +113,12 @@ public:
    using TrustedKeyResolver::TrustedKeyResolver;
 
 protected:
-   bool IsTrusted(const std::vector<ParsedCertificate>& given) const override {
+   const char* FindProblem(const std::vector<ParsedCertificate>& given) const override {
       const X509* const certificate = given[0].parsed.get();
-      return IsValidNow(certificate) &&
-             std::any_of(GetTrusted().begin(), GetTrusted().end(), [&](const X509Handle& trusted) {
-                return X509_cmp(certificate, trusted.get()) == 0;
-             });
+      const bool isKnown = std::any_of(
+            GetTrusted().begin(), GetTrusted().end(),
+            [&](const X509Handle& trusted) { return X509_cmp(certificate, trusted.get()) == 0; });
+      return isKnown ? FindTimeProblem(certificate) : "it is none of the trusted certificates";
    }
 };
 
@@ -118,7 +140,7 @@ public:
    }
 
 protected:
-   bool IsTrusted(const std::vector<ParsedCertificate>& given) const override {
+   const char* FindProblem(const std::vector<ParsedCertificate>& given) const override {
       const std::unique_ptr<STACK_OF(X509), void (*)(STACK_OF(X509)*)> chain(
             sk_X509_new_null(), [](STACK_OF(X509) * stack) { sk_X509_free(stack); });
       const std::unique_ptr<X509_STORE_CTX, CryptoReleaser<X509_STORE_CTX_free>> context(
@@ -137,9 +159,14 @@ protected:
             ThrowOutOfMemorySystemError();
          }
       }
-      return X509_STORE_CTX_init(context.get(), _store.get(), leaf, chain.get()) == 1 &&
-             X509_verify_cert(context.get()) == 1 &&
-             X509_STORE_CTX_get_error(context.get()) == X509_V_OK;
+      const bool isTrusted =
+            X509_STORE_CTX_init(context.get(), _store.get(), leaf, chain.get()) == 1 &&
+            X509_verify_cert(context.get()) == 1;
+      const int error = X509_STORE_CTX_get_error(context.get());
+      if (isTrusted && error == X509_V_OK) {
+         return nullptr;
+      }
+      return X509_verify_cert_error_string(error == X509_V_OK ? X509_V_ERR_UNSPECIFIED : error);
    }
 
 private:
