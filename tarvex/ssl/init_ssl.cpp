@@ -37,7 +37,7 @@ void Initialise(const std::string& libraryDirectory) {
 
 void ReadProcessSettings(Service::Config::View* view) {
    if (const auto timeout = Service::FindSetting<int32_t>(view, "handshakeTimeoutMs")) {
-      theHandshakeTimeout = std::chrono::milliseconds(*timeout);
+      theHandshakeTimeout = std::chrono::milliseconds(*timeout > 0 ? *timeout : -1);
    }
    if (const std::string path = Service::ReadSetting(view, "libraryPath", ""); !path.empty()) {
       LogDefault(Logger::kInfo, "Configured libraryPath = %1", path);

@@ -11,7 +11,7 @@ namespace Tarvex::Ssl {
 // for it, but whoever needs it first gets it like this. Called at the start of the application.
 void ReadProcessSettings(Service::Config::View* view);
 
-// How long a peer may take for a handshake. 20 seconds without a setting.
+// How long a peer may take for a handshake: 20 seconds without a setting, and negative for ever.
 std::chrono::microseconds GetHandshakeTimeout();
 
 }  // namespace Tarvex::Ssl

@@ -6,10 +6,12 @@
 
 #include "tarvex/crypto/crypto_exception.h"
 #include "tarvex/crypto/named_file.h"
+#include "tarvex/lib/ssl/server_certificate_internal.h"
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/mutex.h"
 #include "tarvex/platform/path.h"
 #include "tarvex/pool/completion_waiter.h"
+#include "tarvex/pool/step_queue.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/ssl/init_ssl.h"
 #include "tarvex/ssl/peer_verification.h"
@@ -39,9 +41,14 @@ struct NamesReleaser {
 using NamesHandle = std::unique_ptr<STACK_OF(X509_NAME), NamesReleaser>;
 
 // Where the pool computes keys. Beside its queue for I/O and not in it, or whoever has work there
-// would wait until all who want to connect have had their turn.
-Ref<System::WorkQueue> GetHandshakeQueue(System::ThreadPool* pool) {
+// would wait until all who want to connect have had their turn. What the library has to do itself
+// goes before that, with all its steps.
+Ref<System::WorkQueue> GetHandshakeQueue(System::WorkQueue* streamQueue) {
+   if (System::IsStepQueue(streamQueue)) {
+      return streamQueue;
+   }
    constexpr char kName[] = "tarvexTlsHandshakeQueue";
+   System::ThreadPool* const pool = System::ThreadPoolFair::GetOf(streamQueue);
    static Platform::Mutex mutex;
    const Platform::MutexLock lock(mutex);
    Ref<System::WorkQueue> queue;
@@ -57,8 +64,7 @@ Ref<SslStreamObject> WrapInSsl(SSL_CTX* context, const GenericStream& stream) {
    if (!transport) {
       throw InvalidStateException();
    }
-   const Ref<System::WorkQueue> workers =
-         GetHandshakeQueue(System::ThreadPoolFair::GetOf(stream.GetWorkQueue()));
+   const Ref<System::WorkQueue> workers = GetHandshakeQueue(stream.GetWorkQueue());
    return MakeRef<SslStreamObject>(transport.Get(), context, workers.Get());
 }
 
@@ -88,15 +94,17 @@ std::unique_ptr<Exception> MakeHandshakeException(const char* name, SslStreamObj
 // Publishes the peer of a handshake that succeeded, and tells how it went.
 void ReportHandshake(const char* name, SslStreamObject& object, const error_code& error,
                      bool timedOut, const SSLStream::HandshakeCallback& callback) {
+   std::unique_ptr<Exception> exception;
    if (!error) {
       Ref<System::SSLBindingInfo> peer;
       object.UseSslHandle([&](SSL* connection) { TakePeerBindingInfo(connection, peer); });
       object.SetBindingInfo(MakeRef<SSLBindingInfoImpl>().Get(), peer.Get());
-      if (callback) {
-         callback(nullptr);
-      }
    } else if (callback) {
-      callback(MakeHandshakeException(name, object, error, timedOut).get());
+      exception = MakeHandshakeException(name, object, error, timedOut);
+   }
+   object.EndRequest();  // the callback may make the next one
+   if (callback) {
+      callback(exception.get());
    }
 }
 
@@ -199,7 +207,8 @@ void SSLStreamAsio::CloseNoLock() {
    GenericStream::CloseNoLock();
 }
 
-void SSLStreamAsio::StartHandshake(bool asServer, const HandshakeCallback& callback) {
+void SSLStreamAsio::StartHandshake(bool asServer, const HandshakeCallback& callback,
+                                   System::WorkQueue* queue) {
    std::unique_ptr<Exception> refusal;
    {
       const System::Synchronized lock(this);
@@ -216,30 +225,64 @@ void SSLStreamAsio::StartHandshake(bool asServer, const HandshakeCallback& callb
    ++_handshakes;
    // The caller's own time-out is for what it reads.
    const Timeout readTimeout = GetReadTimeout();
-   SetReadTimeout(GetHandshakeTimeout().count(), asServer ? Logger::kTrivia : Logger::kError,
-                  "SSL Async Handshake Timeout");
+   {
+      const System::Synchronized lock(this);
+      _delaysReadTimeout = true;
+      _nextReadTimeout = readTimeout;
+   }
+   GenericStream::SetReadTimeout(GetHandshakeTimeout().count(),
+                                 asServer ? Logger::kTrivia : Logger::kError,
+                                 "SSL Async Handshake Timeout");
    _object->AsyncHandshake(
-         asServer, System::BindToQueue<const error_code&>(
-                         _completionQueue.Get(), [self = Ref<SSLStreamAsio>(this), readTimeout,
-                                                  callback](const error_code& error) {
-                            self->HandshakeCompleted(error, readTimeout, callback);
-                         }));
+         asServer, System::IsStepQueue(queue),
+         System::BindToQueue<const error_code&>(
+               queue, [self = Ref<SSLStreamAsio>(this), callback](const error_code& error) {
+                  self->HandshakeCompleted(error, callback);
+               }));
 }
 
-void SSLStreamAsio::HandshakeCompleted(const error_code& error, const Timeout& readTimeout,
-                                       const HandshakeCallback& callback) {
+void SSLStreamAsio::SetReadTimeout(int64_t timeout, int32_t logLevel, const char* text) {
+   {
+      const System::Synchronized lock(this);
+      if (_delaysReadTimeout) {
+         _nextReadTimeout = {timeout, logLevel, text ? text : ""};
+         return;
+      }
+   }
+   GenericStream::SetReadTimeout(timeout, logLevel, text);
+}
+
+void SSLStreamAsio::HandshakeCompleted(const error_code& error, const HandshakeCallback& callback) {
    --_handshakes;
    bool timedOut = false;
    {
       const System::Synchronized lock(this);
       timedOut = EndOperation(_readOp, OperationState::kIdle);
    }
-   SetReadTimeout(readTimeout.time, readTimeout.logLevel, readTimeout.text.c_str());
+   // Once more when the caller sets another at this moment.
+   for (;;) {
+      std::optional<Timeout> next;
+      {
+         const System::Synchronized lock(this);
+         next.swap(_nextReadTimeout);
+         _delaysReadTimeout = next.has_value();
+      }
+      if (!next) {
+         break;
+      }
+      GenericStream::SetReadTimeout(next->time, next->logLevel, next->text.c_str());
+   }
    ReportHandshake("HandshakeCb", *_object, error, timedOut, callback);
 }
 
 void SSLStreamAsio::AsyncClientHandshake(const std::string& peerName, const std::string& thumbprint,
                                          const HandshakeCallback& callback) {
+   StartClientHandshake(peerName, thumbprint, callback, _completionQueue.Get());
+}
+
+void SSLStreamAsio::StartClientHandshake(const std::string& peerName, const std::string& thumbprint,
+                                         const HandshakeCallback& callback,
+                                         System::WorkQueue* queue) {
    LogTo(ioLog, Logger::kVerbose,
          "SSL client handshake: (%1), expectedServerName (%2), expectedServerThumbprint (%3), "
          "unverifiedAction (fail)",
@@ -248,18 +291,19 @@ void SSLStreamAsio::AsyncClientHandshake(const std::string& peerName, const std:
       AttachVerifyParam(connection, peerName, thumbprint, kSSLVerifyServer);
       SSLSetServerName(connection, peerName.c_str());
    });
-   StartHandshake(false, callback);
+   StartHandshake(false, callback, queue);
 }
 
 void SSLStreamAsio::AsyncServerHandshake(const HandshakeCallback& callback) {
    LogTo(ioLog, Logger::kVerbose, "SSL server handshake: (%1), requestClientCertificate (%2)",
          _object, _requestClientCertificate);
-   if (_requestClientCertificate) {
-      _object->UseSslHandle([this](SSL* connection) {
+   _object->UseSslHandle([this](SSL* connection) {
+      SSLCheckOwnCertificate(connection);
+      if (_requestClientCertificate) {
          AttachVerifyParam(connection, "", "", kSSLVerifyClient, _clientStore);
-      });
-   }
-   StartHandshake(true, callback);
+      }
+   });
+   StartHandshake(true, callback, _completionQueue.Get());
 }
 
 namespace {
@@ -278,8 +322,11 @@ void SSLStreamAsio::ClientHandshake(const std::string& peerName, const std::stri
    if (peerName.empty() && thumbprint.empty()) {
       throw InvalidArgumentException("SSL client handshake: missing peerName or thumbprint");
    }
+   // The caller may hold a lock for which all that is in its queue waits.
+   System::WorkQueue* const steps =
+         System::GetStepQueue(System::ThreadPoolFair::GetOf(GetWorkQueue()));
    WaitForHandshake([&](const HandshakeCallback& callback) {
-      AsyncClientHandshake(peerName, thumbprint, callback);
+      StartClientHandshake(peerName, thumbprint, callback, steps);
    });
 }
 

@@ -5,6 +5,7 @@
 
 #include "tarvex/core/print_formatter.h"
 #include "tarvex/lib/report/wait_scope.h"
+#include "tarvex/pool/step_queue.h"
 #include "tarvex/stream/error_codes.h"
 
 namespace Tarvex::Ssl {
@@ -20,6 +21,7 @@ SslStreamObject::SslStreamObject(StreamIoObject* transport, SSL_CTX* context,
       : _transport(transport),
         _layer(dynamic_cast<SslStreamObject*>(transport) ? 2 : 1),
         _workers(workers),
+        _urgentWorkers(System::GetStepQueue(System::ThreadPoolFair::GetOf(workers))),
         _service(System::ThreadPoolFair::GetOf(workers)->GetIoContext()),
         _engine(transport, context) {
    const auto* const below = dynamic_cast<SslStreamObject*>(transport);
@@ -49,9 +51,13 @@ TlsProgress SslStreamObject::Do(Step& step, const MakeWaiter& makeWaiter) {
       }
       if (progress.need != TlsProgress::kNothing) {
          if (WaitCompletion waiter = makeWaiter()) {
-            const bool needsInput = progress.need == TlsProgress::kInput;
-            (needsInput ? _input : _room).completions.push_back(std::move(waiter));
-            needsInput ? AwaitInput() : AwaitRoom();
+            const bool needsRoom = progress.need == TlsProgress::kRoom;
+            (needsRoom ? _room : _input).completions.push_back(std::move(waiter));
+            if (needsRoom) {
+               AwaitRoom();
+            } else if (progress.need == TlsProgress::kInput || !_transport->IsOpen()) {
+               AwaitInput();
+            }  // or else a read will take input
          }
       }
       if (_engine.HasUnsent()) {
@@ -95,7 +101,7 @@ void SslStreamObject::Run(Step step, Completion completion) {
 
 template <typename Step, typename Completion>
 void SslStreamObject::RunOnWorker(Step step, Completion completion) {
-   System::PreparedItem item(_workers.Get());
+   System::PreparedItem item(_isUrgent ? _urgentWorkers : _workers.Get());
    item.Fill([self = Ref<SslStreamObject>(this), step = std::move(step),
               completion = std::move(completion)]() mutable {
       self->Run(std::move(step), std::move(completion));
@@ -169,14 +175,21 @@ void SslStreamObject::RoomArrived(const error_code& error) {
 }
 
 void SslStreamObject::RequestHandshake(const std::function<void(SSL*)>& prepare) {
-   const TlsProgress progress = Try([&](TlsEngine& engine) {
-      if (engine.IsHandshaking()) {
+   const TlsProgress progress = Try([&](TlsEngine& engine) TARVEX_REQUIRES(_mutex) {
+      if (engine.IsHandshaking() || _isRequested) {
          throw InProgressException();
       }
       prepare(engine.Get());
-      return engine.RequestHandshake();
+      const TlsProgress requested = engine.RequestHandshake();
+      _isRequested = !requested.error;
+      return requested;
    });
    System::ThrowIfError(progress.error);
+}
+
+void SslStreamObject::EndRequest() {
+   const Platform::MutexLock lock(_mutex);
+   _isRequested = false;
 }
 
 void SslStreamObject::AsyncWaitHandshaken(WaitCompletion completion) {
@@ -215,9 +228,16 @@ void SslStreamObject::Close() {
 void SslStreamObject::CloseTransport(int32_t reason) {
    _transport->Close();
    WaitCompletion handshaken;
+   std::vector<WaitCompletion> waitingForReader;
    {
       const Platform::MutexLock lock(_mutex);
       handshaken = std::move(_handshaken);
+      if (!_input.isAwaited) {
+         waitingForReader.swap(_input.completions);
+      }
+   }
+   for (WaitCompletion& completion : waitingForReader) {
+      completion(System::MakeServiceError(reason));
    }
    if (handshaken) {
       handshaken(System::MakeServiceError(reason));
@@ -261,10 +281,12 @@ auto Deliver(StreamIoObject::TransferCompletion completion) {
 
 }  // namespace
 
-void SslStreamObject::AsyncHandshake(bool asServer, WaitCompletion completion) {
+void SslStreamObject::AsyncHandshake(bool asServer, bool isUrgent, WaitCompletion completion) {
+   _isUrgent = isUrgent;
    UseSslHandle([&](SSL*) TARVEX_REQUIRES(_mutex) { _engine.Start(asServer); });
    const auto step = [](TlsEngine& engine) { return engine.Handshake(); };
-   auto deliver = [completion = std::move(completion)](const TlsProgress& progress) mutable {
+   auto deliver = [this, completion = std::move(completion)](const TlsProgress& progress) mutable {
+      _isUrgent = false;
       completion(progress.error);
    };
    if (asServer) {

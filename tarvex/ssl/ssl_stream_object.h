@@ -18,12 +18,15 @@ public:
    // `workers` is where keys are computed. NotSupportedException for a third layer of TLS.
    SslStreamObject(System::StreamIoObject* transport, SSL_CTX* context, System::WorkQueue* workers);
 
-   // Comes before reads and writes. The completion may come on any thread, within the call too.
-   void AsyncHandshake(bool asServer, WaitCompletion completion);
+   // Comes before reads and writes. The completion may come on any thread, within the call too. An
+   // urgent one, for which a thread waits, has its keys computed before all other work.
+   void AsyncHandshake(bool asServer, bool isUrgent, WaitCompletion completion);
    // Asks the client for a new handshake, which the reads and writes that follow carry, once
    // `prepare` has set the connection up for it. Throws when that does, or when the request cannot
-   // be made; InProgressException amid a handshake.
+   // be made; InProgressException amid a handshake, and until EndRequest.
    void RequestHandshake(const std::function<void(SSL*)>& prepare);
+   // What that handshake has found has been taken.
+   void EndRequest();
    // Completes when that handshake has ended, or the connection has. The completion must hold no
    // reference to this object or to its stream: it may be kept until they close.
    void AsyncWaitHandshaken(WaitCompletion completion);
@@ -97,6 +100,8 @@ private:
    const Ref<System::StreamIoObject> _transport;
    const int _layer;  // 2 over another of this class
    const Ref<System::WorkQueue> _workers;
+   System::WorkQueue* const _urgentWorkers;
+   std::atomic<bool> _isUrgent{false};
    boost::asio::io_context& _service;
    std::atomic<bool> _isNextStepCostly{true};
 
@@ -105,6 +110,7 @@ private:
    Waiting _input TARVEX_GUARDED_BY(_mutex);
    Waiting _room TARVEX_GUARDED_BY(_mutex);
    WaitCompletion _handshaken TARVEX_GUARDED_BY(_mutex);
+   bool _isRequested TARVEX_GUARDED_BY(_mutex) = false;
    Ref<System::BindingInfo> _localBindingInfo TARVEX_GUARDED_BY(_mutex);
    Ref<System::BindingInfo> _peerBindingInfo TARVEX_GUARDED_BY(_mutex);
 };

@@ -227,7 +227,12 @@ TEST_F(SslStreamTest, HandshakesComputeTheirKeysInAQueueOfTheirOwn) {
    for (const auto& context : {_clientContext, _serverContext}) {
       SSL_CTX_set_info_callback(Asio::GetAsioSslContext(context.Get())->native_handle(), kWatch);
    }
-   ConnectSecurely();
+   Connect();
+   Wrap();
+   auto served = Served();
+   auto [callback, connected] = Expect();
+   _client->AsyncClientHandshake("a.test", "", callback);
+   EXPECT_EQ(connected.get() + served.get(), "");
    EXPECT_EQ(there, 3);
    EXPECT_EQ(elsewhere, 0);
 }
@@ -317,32 +322,143 @@ TEST_F(SslStreamTest, ClosesAtOnceTowardsAPeerThatNeverReads) {
 TEST_F(SslStreamTest, AsksForACertificateAmidTraffic) {
    MakeCertificate(_folder, "stranger", {.subject = "/CN=Stranger", .authority = true});
    const std::string much(3'000'000, 'x');
+   const std::string question(20'000, 'y');
+   ConnectSecurely();
+   // What the client says all the time.
+   std::atomic<bool> isOver{false};
+   std::atomic<size_t> sent{0};
+   auto sending = std::async(std::launch::async, [&] {
+      JoinPool();
+      for (; !isOver; sent += question.size()) {
+         _client->Write(question.data(), static_cast<int32_t>(question.size()));
+      }
+      EXPECT_TRUE(System::EndSending(_client.Get()));
+   });
+   size_t received = 0;
+   const auto receive = [&] {
+      const std::string part = Read(_server.Get(), 100'000).get();
+      EXPECT_EQ(part, std::string(part.size(), 'y'));
+      received += part.size();
+      return !part.empty();
+   };
    const struct {
       std::string authority;
       bool trusted;
-   } cases[] = {{"", true}, {Path("root.crt"), true}, {Path("stranger.crt"), false}};
+   } cases[] = {{"", true}, {Path("root.crt"), true}, {Path("stranger.crt"), false}, {"", true}};
    for (const auto& [authority, trusted] : cases) {
-      ConnectSecurely();
       // Half written: what the handshake sends must not meet it.
       auto written = Write(_server.Get(), much);
-      auto read = Read(_server.Get());
       auto [ready, isReady] = Expect();
       auto [done, isDone] = Expect();
       _server->AsyncRenegotiate(authority, ready, done);
       EXPECT_EQ(isReady.get(), "");
-      EXPECT_EQ(ReadAll(_client.Get(), much.size()).size(), much.size());
-      EXPECT_EQ(written.get(), "");
-      auto answer = Read(_client.Get());  // carries the client's side
+      auto all = std::async(std::launch::async, [&] {
+         JoinPool();
+         const std::string text = ReadAll(_client.Get(), much.size());
+         return text + Read(_client.Get()).get();  // the request may lie behind it
+      });
+      do {
+         EXPECT_TRUE(receive());
+      } while (isDone.wait_for(std::chrono::seconds(0)) != std::future_status::ready);
       EXPECT_EQ(isDone.get(), "");
+      EXPECT_EQ(written.get(), "");
+      _server->Write("yes", 3);
+      EXPECT_TRUE(all.get() == much + "yes");
       Ref<System::BindingInfo> peer;
       ASSERT_TRUE(GetPeer(_server.Get(), peer));
       EXPECT_EQ(GetPeer(_server.Get(), peer)->GetSubject(), "/CN=User");
       EXPECT_EQ(GetPeer(_server.Get(), peer)->IsTrusted(), trusted) << authority;
-      _client->Write("more", 4);
-      EXPECT_EQ(read.get(), "more");
-      _server->Write("yes", 3);
-      EXPECT_EQ(answer.get(), "yes");
    }
+   isOver = true;
+   while (receive()) {
+   }
+   sending.get();
+   EXPECT_EQ(received, sent);
+}
+
+// Who writes first and reads then must not wait for its own reading.
+TEST_F(SslStreamTest, AWriteCarriesTheHandshakeThroughWhatNobodyReads) {
+   ConnectSecurely();
+   auto [done, isDone] = Expect();
+   _server->AsyncRenegotiate("", {}, done);
+   const std::string answer(300'000, 'x');
+   auto written = Write(_server.Get(), answer);
+   EXPECT_EQ(Read(_client.Get(), 1).get(), "x");  // has met the request
+   auto asked = Read(_server.Get());
+   _client->Write("question", 8);
+   EXPECT_EQ(asked.get(), "question");
+   EXPECT_EQ(isDone.get(), "");
+   EXPECT_EQ(written.get(), "");
+   EXPECT_TRUE(System::HasInput(_client.Get()));
+   EXPECT_EQ(ReadAll(_client.Get(), answer.size() - 1), answer.substr(1));
+   EXPECT_FALSE(System::HasInput(_client.Get()));
+}
+
+// More than is kept: then the write waits, for a reader or for the end.
+TEST_F(SslStreamTest, AWriteAmidTheHandshakeWaitsForAReaderOfMuch) {
+   const std::string text = "question";
+   for (const bool isRead : {true, false}) {
+      ConnectSecurely();
+      auto [done, isDone] = Expect();
+      _server->AsyncRenegotiate("", {}, done);
+      const std::string answer(9'000'000, 'x');
+      // The server reads nothing, so the handshake stays where it is.
+      auto written = Write(_server.Get(), answer);
+      EXPECT_EQ(Read(_client.Get(), 1).get(), "x");
+      auto question = Write(_client.Get(), text);
+      EXPECT_EQ(question.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+      if (isRead) {
+         EXPECT_TRUE(ReadAll(_client.Get(), answer.size() - 1) == answer.substr(1));
+         EXPECT_EQ(Read(_server.Get()).get(), text);
+         EXPECT_EQ(question.get() + isDone.get(), "");
+      } else {
+         _client->Close();
+         EXPECT_EQ(question.get(), "Operation was canceled");
+         _server->Close();
+      }
+      written.get();
+   }
+}
+
+TEST_F(SslStreamTest, TwoWhoAskForTheCertificateDoSoInTurn) {
+   ConnectSecurely();
+   auto read = Read(_client.Get());
+   auto answers = Read(_server.Get());
+   std::atomic<int> answered{0};
+   const auto ask = [&] {
+      JoinPool();
+      for (int i = 0; i < 30;) {
+         auto [done, isDone] = Expect();
+         _server->AsyncRenegotiate("", {}, done);
+         const std::string result = isDone.get();
+         if (result != "Operation is already in progress") {
+            Ref<System::BindingInfo> peer;
+            ASSERT_EQ(result, "");
+            ASSERT_TRUE(GetPeer(_server.Get(), peer));
+            ++answered;
+            ++i;
+         }
+      }
+   };
+   auto other = std::async(std::launch::async, ask);
+   ask();
+   other.get();
+   EXPECT_EQ(answered, 60);
+}
+
+TEST_F(SslStreamTest, ATimeoutSetAmidTheHandshakeIsForTheReads) {
+   Connect();
+   Wrap();
+   auto [callback, connected] = Expect();
+   _client->AsyncClientHandshake("a.test", "", callback);
+   _client->SetReadTimeout(0, 7, nullptr);
+   System::GetTimeoutTicker().Tick();
+   auto served = Served();
+   EXPECT_EQ(connected.get(), "");
+   EXPECT_EQ(served.get(), "");
+   auto read = Read(_client.Get());
+   System::GetTimeoutTicker().Tick();
+   EXPECT_TRUE(read.get().starts_with("Operation timed out"));
 }
 
 TEST_F(SslStreamTest, AServerWithAuthoritiesTrustsNoClientsOfOthers) {

@@ -21,6 +21,9 @@ constexpr size_t kRecordSize = 16384;
 constexpr size_t kWriteAtOnce = 8 * kRecordSize;
 // A peer that asks and never reads the answers gets no more of them than this.
 constexpr size_t kMostUnsent = 4 * kRecordSize;
+// Who writes first and reads then must not wait for its own reading, as long as the peer has no
+// more than this to say meanwhile.
+constexpr size_t kMostEarly = 64 * kRecordSize;
 
 int Clamp(size_t size) {
    return static_cast<int>(std::min<size_t>(size, INT_MAX));
@@ -187,7 +190,40 @@ bool TlsEngine::IsNextStepCostly() const {
    return IsHandshaking() && SSL_get_state(Get()) != TLS_ST_CW_FINISHED;
 }
 
+size_t TlsEngine::TakeEarlyData(mutable_buffer buffer) {
+   const size_t taken = boost::asio::buffer_copy(buffer, boost::asio::buffer(_early) + _earlyRead);
+   _earlyRead += taken;
+   if (!HasEarlyData()) {
+      _early = std::string();  // gives the memory back
+      _earlyRead = 0;
+   }
+   _tookInput = true;  // a write may wait for this
+   return taken;
+}
+
+// The crypto library takes data amid a handshake only from reads: in a write they would end the
+// connection.
+TlsProgress TlsEngine::CarryHandshake() {
+   while (!SSL_is_server(Get()) && IsHandshaking()) {
+      if (_early.size() >= kMostEarly) {
+         return {.error = boost::asio::error::would_block, .need = TlsProgress::kReader};
+      }
+      char buffer[kRecordSize];
+      const int read = SSL_read(Get(), buffer, sizeof buffer);
+      if (read <= 0) {
+         const TlsProgress stop = GetStop(read);
+         // The read may have ended the handshake, and then waited for data.
+         return stop.need == TlsProgress::kInput && !IsHandshaking() ? TlsProgress() : stop;
+      }
+      _early.append(buffer, static_cast<size_t>(read));
+   }
+   return {};
+}
+
 TlsProgress TlsEngine::Read(mutable_buffer buffer) {
+   if (HasEarlyData()) {
+      return {.moved = TakeEarlyData(buffer)};
+   }
    const CryptoErrorScope errors;
    TlsProgress progress;
    while (progress.moved < buffer.size()) {
@@ -211,7 +247,7 @@ TlsProgress TlsEngine::Read(mutable_buffer buffer) {
 
 TlsProgress TlsEngine::Peek() {
    const CryptoErrorScope errors;
-   if (_end) {
+   if (_end || HasEarlyData()) {
       return {};
    }
    char byte;
@@ -239,6 +275,10 @@ TlsProgress TlsEngine::Write(const_buffer buffer, bool isMoreComing) {
          // Another thread closes the stream.
          progress.error = System::MakeServiceError(Platform::kErrorOperationAborted);
          return progress;
+      }
+      if (TlsProgress stop = CarryHandshake(); stop.error) {
+         stop.moved = progress.moved;
+         return stop;
       }
       const const_buffer rest = buffer + progress.moved;
       _isMoreComing = isMoreComing || progress.moved + kRecordSize < most;

@@ -11,11 +11,11 @@ namespace Tarvex::Ssl {
 
 // How far a call of the engine got.
 struct TlsProgress {
-   enum Need { kNothing, kInput, kRoom };
+   enum Need { kNothing, kInput, kRoom, kReader };
 
    boost::system::error_code error = {};  // would_block while something is needed
    size_t moved = 0;
-   // What the transport must have before another try is worth it.
+   // What the transport must have before another try is worth it, or that somebody must read first.
    Need need = kNothing;
 };
 
@@ -51,8 +51,12 @@ public:
    const boost::system::error_code& GetEnd() const { return _end; }
 
    TlsProgress Read(boost::asio::mutable_buffer buffer);
-   // Whether a read has something to go on without the transport: data, part of a record, the end.
-   bool HoldsInput() const { return _end || SSL_has_pending(Get()); }
+   // Whether a read has something to go on without the transport: data, part of a record, the end,
+   // or its part of a new handshake, which it has put off while there was more to read.
+   bool HoldsInput() const {
+      return _end || HasEarlyData() || SSL_has_pending(Get()) ||
+             (SSL_renegotiate_pending(Get()) && !SSL_in_init(Get()) && !SSL_is_server(Get()));
+   }
    // Progress without need when a read would not have to wait.
    TlsProgress Peek();
    // Moves at most a few records, and may then need room only to let others have their turn. What
@@ -70,6 +74,10 @@ public:
 private:
    struct Transport;  // the functions that the crypto library calls
 
+   bool HasEarlyData() const { return _earlyRead < _early.size(); }
+   size_t TakeEarlyData(boost::asio::mutable_buffer buffer);
+   TlsProgress CarryHandshake();
+
    int Receive(char* buffer, int size);
    void Send(const char* data, int size);
    TlsProgress GetStop(int result);
@@ -77,6 +85,9 @@ private:
    System::StreamIoObject* const _transport;
    const std::unique_ptr<SSL, CryptoReleaser<SSL_free>> _connection;
    std::string _unsent;  // encrypted
+   // What the peer sent before its part of a new handshake, when a write found it: for the reads.
+   std::string _early;
+   size_t _earlyRead = 0;
    // Bytes of the writer that have been encrypted but not reported, since _unsent holds their end.
    size_t _unreported = 0;
    bool _tookInput = false;

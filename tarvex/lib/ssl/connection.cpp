@@ -298,6 +298,7 @@ bool SSL_SetupAcceptWithContext(SSLConnection* connection, SSL_CTX* context) {
                                                      identity.key.get(), nullptr, 1) != 1)) {
       return FailSetup(connection, "Error Creating SSL connection structure\n");
    }
+   SSLCheckOwnCertificate(ssl);
    SSLUseDHParams(ssl);
    SSL_set_accept_state(ssl);
    if (SSL_set_fd(ssl, connection->fd) != 1) {

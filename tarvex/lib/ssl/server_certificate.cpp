@@ -6,6 +6,7 @@
 #include "tarvex/lib/memory/secret.h"
 #include "tarvex/lib/report/report.h"
 #include "tarvex/lib/ssl/server_certificate_internal.h"
+#include "tarvex/lib/ssl/settings.h"
 #include "tarvex/lib/ssl/state.h"
 #include "tarvex/lib/user/authorization_service.h"
 #include "tarvex/platform/error.h"
@@ -108,6 +109,25 @@ bool SSL_LoadCertificatesWithContext(SSL_CTX* context) {
    return SSL_CTX_use_cert_and_key(context, identity.certificate.get(), identity.key.get(), nullptr,
                                    1) == 1 ||
           Report("Error loading server certificate\n");
+}
+
+void SSLCheckOwnCertificate(const SSL* connection) {
+   const X509* const certificate = SSL_get_certificate(connection);
+   if (!certificate || (X509_cmp_current_time(X509_get0_notBefore(certificate)) < 0 &&
+                        X509_cmp_current_time(X509_get0_notAfter(certificate)) > 0)) {
+      return;
+   }
+   const CryptoErrorScope errors;
+   const BioHandle text(BIO_new(BIO_s_mem()));
+   BIO_puts(text.get(), "lib/ssl: The server's own certificate is not valid now: ");
+   X509_NAME_print_ex(text.get(), X509_get_subject_name(certificate), 0, XN_FLAG_RFC2253);
+   BIO_puts(text.get(), ", from ");
+   ASN1_TIME_print(text.get(), X509_get0_notBefore(certificate));
+   BIO_puts(text.get(), " to ");
+   ASN1_TIME_print(text.get(), X509_get0_notAfter(certificate));
+   char* line = nullptr;
+   const long length = BIO_get_mem_data(text.get(), &line);
+   SSLWarnOfSetting(std::string(line, static_cast<size_t>(length)));
 }
 
 BioHandle SSLCreateMemBIO(const void* bytes, size_t length) {

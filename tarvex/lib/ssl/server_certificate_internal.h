@@ -11,6 +11,10 @@ struct SSLServerIdentity {
 // connection on. Both empty, with a warning, when one can't be read or they don't belong together.
 SSLServerIdentity SSLLoadCertificates();
 
+// Warns, once for each certificate, when the one that a server shows is not valid now: its clients
+// go away, and most tell nobody why.
+void SSLCheckOwnCertificate(const SSL* connection);
+
 // A copy of the bytes, or of the whole open file, for the crypto library to read; null, with a
 // warning, on failure.
 BioHandle SSLCreateMemBIO(const void* bytes, size_t length);
