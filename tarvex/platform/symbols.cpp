@@ -4,9 +4,12 @@
 #include <cxxabi.h>
 #include <link.h>
 #include <sys/mman.h>
+#include <sys/uio.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -50,17 +53,24 @@ struct ModuleKey {
    bool operator==(const ModuleKey&) const = default;
 };
 
-ModuleKey GetKey(const Module& module) {
-   constexpr size_t kPageSize = 4096;
-   constexpr uint64_t kPrime = 0x100000001B3;
-   ModuleKey key{module.base, 0xCBF29CE484222325};
-   for (size_t at = 0; at < kPageSize; at += sizeof(uint64_t)) {
-      uint64_t word;
-      memcpy(&word, reinterpret_cast<const char*>(module.base) + at, sizeof word);
+// False for a module that is being unloaded at this moment.
+bool GetKey(const Module& module, ModuleKey& key) {
+   constexpr uint64_t kStart = 0xCBF29CE484222325, kPrime = 0x100000001B3;
+   uint64_t page[4096 / sizeof(uint64_t)];
+   void* const start = reinterpret_cast<void*>(module.base);
+   const iovec to{page, sizeof page}, from{start, sizeof page};
+   if (process_vm_readv(getpid(), &to, 1, &from, 1, 0) != sizeof page) {
+      if (errno == EFAULT) {
+         return false;
+      }
+      memcpy(page, start, sizeof page);  // some containers refuse that call
+   }
+   key = {module.base, kStart};
+   for (const uint64_t word : page) {
       key.hash = (key.hash ^ word) * kPrime;
       key.hash ^= key.hash >> 32;
    }
-   return key;
+   return true;
 }
 
 // The debug information of the modules that are loaded when it is made. It is read at the first
@@ -73,7 +83,8 @@ public:
 
    bool Knows(const Module& module) const {
       const auto end = std::begin(_modules) + _count;
-      return std::find(std::begin(_modules), end, GetKey(module)) != end;
+      ModuleKey key;
+      return GetKey(module, key) && std::find(std::begin(_modules), end, key) != end;
    }
    backtrace_state* Get() const { return _state; }
 
@@ -103,8 +114,9 @@ int SymbolState::AddModule(dl_phdr_info* info, size_t, void* state) {
          info->dlpi_phdr, end, [](const ElfW(Phdr) & header) { return header.p_type == PT_LOAD; });
    Module module;
    if (segment != end && made._count < kMostModules &&
-       FindModule(reinterpret_cast<const void*>(info->dlpi_addr + segment->p_vaddr), module)) {
-      made._modules[made._count++] = GetKey(module);
+       FindModule(reinterpret_cast<const void*>(info->dlpi_addr + segment->p_vaddr), module) &&
+       GetKey(module, made._modules[made._count])) {
+      ++made._count;
    }
    return 0;
 }

@@ -64,8 +64,9 @@ struct Request {
    FileLockValues values;
    uint64_t start = NowMilliseconds();
    uint32_t maximumWait;
-   std::string digits;      // of its three names
-   bool choosing = false;   // its entry directory exists
+   std::string digits;     // of its three names
+   bool choosing = false;  // its entry directory exists
+   uint64_t choosingSince = 0;
    bool published = false;  // its member file exists
    FileDescriptor alive;
    DirectoryReader reader;
@@ -181,6 +182,7 @@ int FileLockCreateEntryDirectory(Request& request) {
          return number;
       }
       request.DrawDigits();
+      request.choosingSince = NowMilliseconds();
       if (CreateDirectory(request.Path('D'))) {
          request.choosing = true;
          request.published = false;
@@ -508,6 +510,10 @@ int PublishMember(Request& request) {
    }
    if (number != kFileErrnoNone) {
       return number;
+   }
+   // Others may have given this one up without being able to remove its entry.
+   if (NowMilliseconds() - request.choosingSince > kAbandonedAfter) {
+      return kStartAgain;
    }
    if (RemoveDirectory(request.Path('D'))) {
       request.choosing = false;
