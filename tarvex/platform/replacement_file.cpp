@@ -63,8 +63,8 @@ bool ReplacementFile::Create(uint32_t mode) {
 // whoever made it may still read it.
 bool ReplacementFile::ClearName() const {
    FileDescriptor file = OpenFile(_path, kOpenWrite | kOpenRegular, OpenAction::kOpen);
-   if (!file && GetLastError() == kErrorAccessDenied) {
-      // The new contents of a file that nobody may write to.
+   if (!file) {
+      // The new contents of a file that nobody may write to, or another name of a running program.
       file = OpenFile(_path, kOpenRead | kOpenRegular, OpenAction::kOpen);
    }
    if (file) {
