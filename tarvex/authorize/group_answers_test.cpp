@@ -21,6 +21,14 @@ struct Token : public ObjectImpl, public virtual System::AuthTokenHelper {
 };
 
 struct TokenDirectory : public Directory {
+   std::function<void()> onGroup = [] {};  // it has been looked up
+
+   void GetUserInfo(const std::string& name, bool isGroup, Ref<UserInfo>& info) override {
+      Directory::GetUserInfo(name, isGroup, info);
+      if (isGroup) {
+         onGroup();
+      }
+   }
    bool IsGroupMember(UserInfo* group, const std::string& user,
                       System::AuthTokenHelper* token) override {
       return token ? dynamic_cast<Token*>(token)->names.contains(group->GetName())
@@ -119,6 +127,24 @@ TEST_F(GroupAnswersTest, DoNotUndoWhatNewerOnesHaveShut) {
       Revoke("a", "staff");
       EXPECT_EQ(Has(session, "b", "Doc.A"), answersBefore >= 0) << i;
    }
+}
+
+// Each time that a group is looked up, another user has logged on when that is through.
+TEST_F(GroupAnswersTest, ComeToAnEndWhileOthersLogOnWithoutEnd) {
+   Grant("b", "staff", 1);
+   std::vector<Ref<Session>> sessions{Connect("bob")};
+   bool isLoggingOn = false;
+   dynamic_cast<TokenDirectory&>(*directory).onGroup = [&] {
+      const bool isUnlocked = manager->IsUnlocked();
+      EXPECT_TRUE(isUnlocked);
+      if (isUnlocked && !std::exchange(isLoggingOn, true)) {
+         sessions.push_back(Connect("user" + std::to_string(sessions.size())));
+         isLoggingOn = false;
+      }
+   };
+   Grant("a", "guests", 2);
+   EXPECT_GT(sessions.size(), 1u);
+   EXPECT_TRUE(Has(sessions[0], "a", "Doc.B"));
 }
 
 // While a name service is down, a logon knows only a part of the user's groups.

@@ -23,9 +23,9 @@
 //    LoadACEs, which come under the write lock, may also call CreateRoleWithId, ModifyRole and
 //    RemoveRole. Anything else hangs, or changes lists that the manager goes through.
 // 3. One of these, never two, for a look into a table and with no call to anybody: the user
-//    cache's, an entity cache's, that of the internal users. They are also taken without the
-//    manager's, so that a session can end, and a known answer be given, while the manager waits for
-//    a slow directory.
+//    cache's, an entity cache's, that of the internal users, that of the groups that were looked
+//    up. They are also taken without the manager's, so that a session can end, and a known answer
+//    be given, while the manager waits for its host.
 namespace Tarvex::Authorize {
 
 // Changed lists of permissions, made before the storage commits. Putting them in place cannot fail.
