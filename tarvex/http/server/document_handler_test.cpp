@@ -143,15 +143,20 @@ TEST_F(DocumentHandlerTest, AGuardedPathHasNoOtherName) {
       }
    };
    const Ref<Guard> guard(new Guard);
-   for (const char* path : {"/admin", "/docs", "/sub"}) {
+   _documents->AddUrlHandler("/tools/stop", answer("stopped"));
+   for (const char* path : {"/admin", "/docs", "/sub", "/Tools"}) {
       _service->SetRequestHandler(path, guard.Get());
    }
    _service->Start();
    const std::pair<const char*, const char*> cases[] = {
-         {"/docs/a.txt", "403 "},     {"/docssecrets.txt", "404 "}, {"/docs.txt", "200 beside"},
-         {"/admin/stop", "403 "},     {"/ADMIN/stop?x", "403 "},    {"/Admin%2fSTOP", "403 "},
-         {"/STATUS", "200 fine"},     {"/A.TXT", "404 "},           {"sub/a", "403 "},
-         {"docs/index.html", "403 "}, {"./docs", "403 "},           {"/c%2b%2B.txt", "200 plus"},
+         {"/docs/a.txt", "403 "},     {"/docssecrets.txt", "404 "},
+         {"/docs.txt", "200 beside"}, {"/admin/stop", "403 "},
+         {"/ADMIN/stop?x", "403 "},   {"/Admin%2fSTOP", "403 "},
+         {"/STATUS", "200 fine"},     {"/tools/stop", "403 "},
+         {"/TOOLS/stop", "403 "},     {"/A.TXT", "404 "},
+         {"sub/a", "403 "},           {"docs/index.html", "403 "},
+         {"./docs", "403 "},          {"/c%2b%2B.txt", "200 plus"},
+         {"/c++.txt", "200 plus"},
    };
    for (const auto& [target, expected] : cases) {
       EXPECT_EQ(expected, Get(target)) << target;

@@ -1,9 +1,11 @@
 #include "tarvex/http/server/http_svc_impl.h"
 
+#include <algorithm>
+
 #include "tarvex/core/app_settings.h"
-#include "tarvex/core/string_util.h"
 #include "tarvex/http/message/target_path.h"
 #include "tarvex/http/server/http_connection.h"
+#include "tarvex/lib/string/ascii.h"
 
 namespace Tarvex::Http {
 
@@ -11,25 +13,17 @@ using Platform::MutexLock;
 using Service::Logger;
 using Service::LogTo;
 
-Ref<RequestHandler> HttpRoutes::Find(const std::string& uri) const {
-   // Files are found without the first slash, too.
-   const bool hasSlash = uri.find_first_of("/\\?#") == 0 || uri.empty();
-   const std::string target = GetComparedTarget(hasSlash ? uri : "/" + uri);
-   Ref<RequestHandler> found = FindExactly(target);
-   const size_t end = std::min(target.find_first_of("?#"), target.size());
-   const std::string lower = StringUtil::ToLower(target.substr(0, end)) + target.substr(end);
-   if (UrlHandler function; lower != target && found && found->FindUrlHandler(target, function)) {
-      // It answers in any case, so whoever guards the path does, too.
-      found = FindExactly(lower);
-   }
-   return found;
-}
+namespace {
 
-Ref<RequestHandler> HttpRoutes::FindExactly(std::string target) const {
+using Handlers = std::map<std::string, Ref<RequestHandler>>;
+
+// The nearest one on the way up from the target that `find` knows, or the end.
+template <typename Find>
+Handlers::const_iterator FindNearest(const Handlers& handlers, std::string target,
+                                     const Find& find) {
    while (!target.empty()) {
-      const auto found = handlers.find(target);
-      if (found != handlers.end()) {
-         return found->second;
+      if (const auto found = find(target); found != handlers.end()) {
+         return found;
       }
       if (target.size() > 1 && target.back() == '/') {
          target.pop_back();
@@ -38,7 +32,32 @@ Ref<RequestHandler> HttpRoutes::FindExactly(std::string target) const {
          target.resize(cut == target.npos ? 0 : cut);
       }
    }
-   return defaultHandler;
+   return handlers.end();
+}
+
+}  // namespace
+
+Ref<RequestHandler> HttpRoutes::Find(const std::string& uri) const {
+   // Files are found without the first slash, too.
+   const bool hasSlash = uri.find_first_of("/\\?#") == 0 || uri.empty();
+   const std::string target = GetComparedTarget(hasSlash ? uri : "/" + uri);
+   const auto get = [this](Handlers::const_iterator found) {
+      return found == handlers.end() ? defaultHandler : found->second;
+   };
+   const auto findExact = [this](const std::string& path) { return handlers.find(path); };
+   const Ref<RequestHandler> found = get(FindNearest(handlers, target, findExact));
+   if (UrlHandler function; handlers.empty() || !found || !found->FindUrlHandler(uri, function)) {
+      return found;
+   }
+   // A function answers in any case, and so does whoever guards its path.
+   return get(FindNearest(handlers, target, [&](const std::string& path) {
+      const auto exact = findExact(path);
+      return exact != handlers.end()
+                   ? exact
+                   : std::find_if(handlers.begin(), handlers.end(), [&](const auto& handler) {
+                        return Ascii_EqualIgnoringCase(handler.first, path);
+                     });
+   }));
 }
 
 HttpSvcImpl::HttpSvcImpl(System::ServerSocket* socket, Logger* logger, Service::Config::View* view,

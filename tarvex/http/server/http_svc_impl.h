@@ -16,8 +16,6 @@ namespace Tarvex::Http {
 struct HttpRoutes {
    // For what Request::GetURI gives. Null when nobody serves it.
    Ref<RequestHandler> Find(const std::string& uri) const;
-   // As the letters stand in the target.
-   Ref<RequestHandler> FindExactly(std::string target) const;
 
    std::map<std::string, Ref<RequestHandler>> handlers;  // by GetComparedTarget
    Ref<RequestHandler> defaultHandler;

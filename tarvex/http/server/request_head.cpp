@@ -67,7 +67,7 @@ bool RequestHeader::ParseRequestLine(std::string_view line) {
    }
    _rawUri = uri;
    const size_t question = uri.find('?');
-   _path = Decode(uri.substr(0, question));
+   _path = DecodePath(uri.substr(0, question));
    if (question != uri.npos) {
       const std::string_view query = uri.substr(question + 1);
       _query = Decode(query);
