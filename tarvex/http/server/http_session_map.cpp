@@ -6,6 +6,7 @@
 
 #include "tarvex/core/app.h"
 #include "tarvex/core/app_settings.h"
+#include "tarvex/core/rare_line.h"
 #include "tarvex/core/read_setting.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/http/server/response_impl.h"
@@ -105,6 +106,15 @@ void HttpSessionMap::SetParameters(const HttpSessionParameters& parameters) {
    _parameters.maxSessionCount = parameters.maxSessionCount;
 }
 
+std::string HttpSessionMap::GetUserName(const std::string& id) {
+   Ref<Session> session;
+   Ref<SessionAuthData> user;
+   if (GetPool().LookupSession(id, session)) {
+      session->GetAuthData(user);
+   }
+   return user ? user->GetUserName() : "";
+}
+
 std::string HttpSessionMap::GetCsrfTokenHeaderName() {
    const ReadHolder lock(this);
    return _parameters.csrfTokenHeaderName;
@@ -149,7 +159,9 @@ std::optional<HttpSessionMap::Order::iterator> HttpSessionMap::TakePlace(const s
          }
       }
       if (!RemoveUnauthenticatedSession()) {
-         LogTo(_logger.Get(), Logger::kError, "Out of HTTP sessions: Limited to %1", limit);
+         static constinit Service::RareLine line;
+         LogTo(_logger.Get(), line.GetLevel(Logger::kError, Logger::kTrivia),
+               "Out of HTTP sessions: Limited to %1", limit);
          return std::nullopt;
       }
    }
@@ -271,6 +283,29 @@ void HttpSessionObj::AddResponse(Response* response) {
    _responses.push_back(std::move(added));
 }
 
+void HttpSessionObj::RemoveResponse(Response* response) {
+   Ref<WeakLink> link;
+   response->GetLink(link);
+   const Synchronized lock(this);
+   std::erase_if(_responses, [&](const OpenResponse& one) { return one.link == link; });
+}
+
+void HttpSessionObj::CloseResponsesExcept(Response* kept) {
+   std::vector<OpenResponse> responses;
+   {
+      const Synchronized lock(this);
+      responses = _responses;
+   }
+   for (const OpenResponse& one : responses) {
+      Ref<Object> target;
+      if (one.link->Resolve(target)) {
+         if (auto* const response = dynamic_cast<Response*>(target.Get()); response != kept) {
+            response->Close();
+         }
+      }
+   }
+}
+
 Ref<Response> HttpSessionObj::FindResponse() {
    std::vector<OpenResponse> responses;
    {
@@ -322,14 +357,26 @@ void HttpSessionObj::AuthDataChanged(bool authenticated) {
    cookie->SetSecure(IsSecureSessionCookie());
    // Released without the lock, since that may end the session.
    const Ref<Response> response = FindResponse();
-   const Synchronized lock(this);
-   if (!_httpSessionId.empty()) {
-      _map->UnregisterHttpSession(_httpSessionId);
+   const std::string user = _map->GetUserName(_appSessionId);
+   bool isAnother;
+   {
+      const Synchronized lock(this);
+      if (!_httpSessionId.empty()) {
+         _map->UnregisterHttpSession(_httpSessionId);
+      }
+      isAnother = _lastUser && *_lastUser != user;
+      _lastUser = user;
    }
+   if (isAnother) {
+      // No request can join them any more.
+      CloseResponsesExcept(response.Get());
+   }
+   const Synchronized lock(this);
    // The session may have been closed while it was told of the login.
    if (!response || !_position) {
       return;
    }
+   _map->UnregisterHttpSession(_httpSessionId);  // of another login at the same time
    _httpSessionId = id;
    // First, since the client may use the cookie before this returns.
    _map->RegisterHttpSession(id, _appSessionId, _csrfToken);

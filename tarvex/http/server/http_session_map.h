@@ -41,6 +41,9 @@ public:
    // Closes the oldest session that nobody has logged into and no request holds.
    bool RemoveUnauthenticatedSession();
 
+   // Who has logged into the session of that id; empty when there is none.
+   std::string GetUserName(const std::string& id);
+
    std::string GetCsrfTokenHeaderName();
    HttpSessionParameters GetParameters();
    void SetParameters(const HttpSessionParameters& parameters);
@@ -62,7 +65,8 @@ private:
 HttpSessionMap& GetHttpSessionMap();
 
 // The part of a session that knows its cookie: gives the client a new one at each login, and ends
-// the old one.
+// the old one. When another user logs in, it also closes what is still open of the last one's, who
+// may have planted his cookie with the client: it would go on as the new user.
 class HttpSessionObj : public System::LockableObjectImpl, public virtual SessionObject {
 public:
    HttpSessionObj(HttpSessionMap* map, const std::string& cookieName,
@@ -74,6 +78,7 @@ public:
    std::string GetHttpSessionId();
    // Another response of the session, which is not kept alive.
    void AddResponse(Response* response);
+   void RemoveResponse(Response* response);
 
    void SessionClosed() override;
    void AuthDataChanged(bool authenticated) override;
@@ -89,12 +94,15 @@ private:
    // would hand the session to whoever has planted his cookie with its client. For a thread that
    // works for none it is the only one that can still take a cookie. Null when there is none.
    Ref<Response> FindResponse();
+   // All but that one, which may be null.
+   void CloseResponsesExcept(Response* kept);
 
    const Ref<HttpSessionMap> _map;
    const std::string _cookieName;
    const std::string _appSessionId;
    const std::string _csrfToken;
    std::string _httpSessionId TARVEX_GUARDED_BY(this);  // empty until the first login
+   std::optional<std::string> _lastUser TARVEX_GUARDED_BY(this);
    std::optional<HttpSessionMap::Order::iterator> _position TARVEX_GUARDED_BY(this);
    std::vector<OpenResponse> _responses TARVEX_GUARDED_BY(this);  // and some that are gone
 };

@@ -15,9 +15,11 @@ namespace {
 constexpr char kCookie[] = "site";
 
 struct User : ObjectImpl, virtual SessionAuthData {
+   explicit User(const std::string& given = "alice") : name(given) {}
    void SessionClosed() override {}
-   std::string GetUserName() override { return "alice"; }
+   std::string GetUserName() override { return name; }
    void GetStats(PerfCounter::LwStatsBuilder&) override {}
+   const std::string name;
 };
 
 // Each answer begins with what became of the session.
@@ -159,6 +161,45 @@ TEST_F(HttpSessionTest, OnlyTheAnswerToALoginBringsItsCookie) {
    EXPECT_EQ(std::string::npos, answer(0).find("Set-Cookie"));
    session->SetAuthData(MakeRef<User>().Get());
    EXPECT_NE(std::string::npos, answer(1).find("Set-Cookie"));
+}
+
+// He holds back the end of a request until somebody has logged in with the cookie that he planted.
+TEST_F(HttpSessionTest, NoRequestOfTheLastUserGoesOnAsTheNextOne) {
+   std::atomic<int> begun{0}, served{0};
+   On("/act", [&](Request* request, Response* response) {
+      Ref<Session> session;
+      EXPECT_EQ(ExistingSession, ResolveSession(*_map, request, kCookie, response, session));
+      ++begun;
+      char body[2];
+      if (request->Read(body, sizeof body) == 2) {
+         ++served;
+         response->SendStatus(ResponseCode::Ok);
+      }
+   });
+   On("/mallory", [this](Request* request, Response* response) {
+      Resolve(request, response,
+              [](Session* session) { session->SetAuthData(MakeRef<User>("mallory").Get()); });
+   });
+   std::string cookie;
+   Visit("/mallory", cookie);
+   const auto hold = [&] {
+      const int before = begun;
+      auto client = std::make_unique<Client>(_port);
+      client->Send("POST /act HTTP/1.1\r\nConnection: close\r\nContent-Length: 2\r\nCookie: site=" +
+                   cookie + "\r\n\r\na");
+      EXPECT_TRUE(WaitUntil([&] { return begun > before; }));
+      return client;
+   };
+   const auto held = hold();
+   EXPECT_EQ("existing", Visit("/login", cookie));
+   EXPECT_EQ("", held->ReadAll());
+   EXPECT_EQ("existing", Visit("/", cookie));
+   // Who logs in again keeps his.
+   const auto own = hold();
+   EXPECT_EQ("existing", Visit("/login", cookie));
+   own->Send("b");
+   EXPECT_TRUE(own->ReadAll().starts_with("HTTP/1.1 200 OK\r\n"));
+   EXPECT_EQ(1, served);
 }
 
 // Whose head may be on its way already.

@@ -97,12 +97,20 @@ bool ResumeSession(HttpSessionMap& map, const std::string& id, const CsrfTokenPr
    if (!map.FindHttpSession(id, token, found) || !found->LookupAppSession(out)) {
       return false;
    }
-   if (const Ref<HttpSessionObj> object = GetHttpSessionObj(out.Get())) {
+   const Ref<HttpSessionObj> object = GetHttpSessionObj(out.Get());
+   if (object) {
       object->AddResponse(response);
    }
    response->SetSession(out.Get());
-   // Now it has a lease, but it may have expired just before.
-   return !out->IsClosed();
+   // Now it has a lease, but it may have expired just before, or another user has logged in, who
+   // did not find the response yet.
+   if (!out->IsClosed() && map.FindHttpSession(id, token, found)) {
+      return true;
+   }
+   if (object) {
+      object->RemoveResponse(response);
+   }
+   return false;
 }
 
 }  // namespace
