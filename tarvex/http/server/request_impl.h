@@ -8,6 +8,7 @@
 #include "tarvex/http/message/head_scanner.h"
 #include "tarvex/http/server/request.h"
 #include "tarvex/http/server/request_body.h"
+#include "tarvex/system/impersonation_end.h"
 
 namespace Tarvex::Http {
 
@@ -72,6 +73,7 @@ public:
    void CallHost(Service::Logger* logger, const char* message, const Call& call) {
       const uint64_t outer = std::exchange(Service::currentRequest, _number);
       try {
+         const System::ImpersonationEnd end;  // the next request is another user's
          call();
       } catch (...) {
          HostFailed(logger, message);
