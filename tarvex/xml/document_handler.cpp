@@ -1,11 +1,13 @@
+#include "tarvex/xml/document_handler.h"
+
 #include <algorithm>
 
 #include "tarvex/core/app_settings.h"
 #include "tarvex/core/logger.h"
+#include "tarvex/core/rare_line.h"
 #include "tarvex/core/read_setting.h"
 #include "tarvex/platform/mutex.h"
 #include "tarvex/xml/node_impl.h"
-#include "tarvex/xml/parser.h"
 
 namespace Tarvex::Xml {
 
@@ -15,10 +17,15 @@ using Service::LogDefault;
 using Service::Logger;
 
 struct Limits {
-   int64_t maxChars = int64_t{1} << 31;
-   int64_t maxNodes = int64_t{1} << 21;
+   int64_t maxChars = 64 << 20;
+   int64_t maxNodes = 1 << 20;
    int64_t maxDepth = 8192;
 };
+
+// What nodes and attributes take besides their texts. Of an attribute, a part counts as characters.
+constexpr int64_t kNodeSize = 200;
+constexpr int64_t kAttributeSize = 64;
+constexpr int64_t kAttributeChars = 32;
 
 // Builds a document. The limits stay as they were when the handler was made.
 class XMLDocHandlerImpl final : public XMLHandler, public ObjectImpl {
@@ -30,6 +37,7 @@ public:
       _restricted = restricted;
       _nodes = 0;
       _chars = 0;
+      _attributeCount = 0;
       _depth = 0;
       _document = new DocumentImpl;
       _open = _document;
@@ -52,8 +60,9 @@ public:
       _attributes.clear();
       for (; *attributes; attributes += 2) {
          const auto& [attribute, value] = _attributes.emplace_back(attributes[0], attributes[1]);
-         CountChars(attribute.size() + value.size());
+         CountChars(attribute.size() + value.size() + kAttributeChars);
       }
+      _attributeCount += static_cast<int64_t>(_attributes.size());
       std::sort(_attributes.begin(), _attributes.end());
       Add(new ElementNodeImpl(name, line, column, _attributes), true);
    }
@@ -96,6 +105,11 @@ public:
       _document->SetEncoding(encoding);
    }
 
+   int64_t GetSize() const {
+      return static_cast<int64_t>(_chars) + _nodes * kNodeSize +
+             _attributeCount * (kAttributeSize - kAttributeChars);
+   }
+
 private:
    void CountChars(size_t count) {
       if (!_restricted) {
@@ -104,20 +118,23 @@ private:
       _chars += count;
       // A negative limit is none.
       if (_chars > static_cast<uint64_t>(_limits.maxChars)) {
-         Abort("XML document too long: %1 (max: %2)", _chars, _limits.maxChars);
+         static constinit Service::RareLine line;
+         Abort(line, "XML document too long: %1 (max: %2)", _chars, _limits.maxChars);
       }
    }
 
    void CountNode(size_t count) {
       CountChars(count);
       if (_restricted && ++_nodes > _limits.maxNodes) {
-         Abort("XML document has too many nodes: %1 (max: %2)", _nodes, _limits.maxNodes);
+         static constinit Service::RareLine line;
+         Abort(line, "XML document has too many nodes: %1 (max: %2)", _nodes, _limits.maxNodes);
       }
    }
 
    template <typename Count>
-   [[noreturn]] static void Abort(const char* format, Count count, int64_t limit) {
-      LogDefault(Logger::kWarning, format, count, limit);
+   [[noreturn]] static void Abort(Service::RareLine& line, const char* format, Count count,
+                                  int64_t limit) {
+      LogDefault(line.GetLevel(Logger::kWarning, Logger::kVerbose), format, count, limit);
       throw ParsingAbortedException();
    }
 
@@ -135,7 +152,8 @@ private:
       _open->CheckChild(node.Get());
       _open->LinkNew(std::move(node));
       if (_restricted && _depth > _limits.maxDepth) {
-         Abort("XML document too deep: %1 (max: %2)", _depth, _limits.maxDepth);
+         static constinit Service::RareLine line;
+         Abort(line, "XML document too deep: %1 (max: %2)", _depth, _limits.maxDepth);
       }
    }
 
@@ -147,7 +165,9 @@ private:
 
    void FinishText() {
       if (!_text.empty()) {
-         Link(new TextNodeImpl(_text));
+         // The room of short texts is used again; a long one is not there twice.
+         constexpr size_t kLong = 65'536;
+         Link(_text.size() < kLong ? new TextNodeImpl(_text) : new TextNodeImpl(std::move(_text)));
          _text.clear();
       }
    }
@@ -161,6 +181,7 @@ private:
    int64_t _depth = 0;                             // open nodes, without the document
    int64_t _nodes = 0;
    uint64_t _chars = 0;
+   int64_t _attributeCount = 0;
    bool _restricted = false;
 };
 
@@ -201,6 +222,11 @@ Limits ReadLimits(Service::Config::View* view) {
 }
 
 }  // namespace
+
+int64_t GetDocumentSize(XMLHandler* handler) {
+   const auto* const own = dynamic_cast<const XMLDocHandlerImpl*>(handler);
+   return own ? own->GetSize() : 0;
+}
 
 void CreateXMLDocumentHandler(Ref<XMLHandler>& out) {
    const Ref<Service::Config::View> view = Service::GetAppSettings();

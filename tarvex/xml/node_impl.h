@@ -163,7 +163,7 @@ private:
 
 class TextNodeImpl : public NodeImpl, public virtual TextNode {
 public:
-   explicit TextNodeImpl(const std::string& text = "") : NodeImpl(kText), _text(text) {}
+   explicit TextNodeImpl(std::string text = "") : NodeImpl(kText), _text(std::move(text)) {}
 
    const std::string& GetText() override { return _text; }
    void SetText(const std::string& text) override { _text = text; }

@@ -10,6 +10,7 @@
 
 #include "tarvex/core/functor.h"
 #include "tarvex/core/logger.h"
+#include "tarvex/core/rare_line.h"
 #include "tarvex/xml/entity_references.h"
 
 namespace Tarvex::Xml {
@@ -30,6 +31,9 @@ constexpr int64_t kLargeDocument = 1 << 20;
 constexpr int64_t kMostTimesLonger = 100;
 constexpr int64_t kHarmlessSize = 8 << 20;
 constexpr int64_t kAttributeSize = 64;
+
+// In a restricted parse: the C library keeps a tag until it is whole, which no handler sees.
+constexpr int64_t kLongestTag = 64 << 20;
 
 class XMLParserImpl : public ObjectImpl, public virtual XMLParser {
 public:
@@ -119,7 +123,19 @@ private:
          _length += filled;
          Check(XML_ParseBuffer(_expat.get(), filled, isEnd));
          unfinished = static_cast<int32_t>(_length - XML_GetCurrentByteIndex(_expat.get()));
+         if (_restricted && unfinished > kLongestTag) {
+            static constinit Service::RareLine line;
+            LogRefusal(line, "XML tag too long: %1 (max: %2)", unfinished, kLongestTag);
+            throw XMLParseException("parsing aborted", GetLine());
+         }
       }
+   }
+
+   // Strangers can cause those of restricted parses.
+   template <typename... Arguments>
+   void LogRefusal(Service::RareLine& line, const char* format, const Arguments&... arguments) {
+      LogDefault(_restricted ? line.GetLevel(Logger::kWarning, Logger::kVerbose) : Logger::kError,
+                 format, arguments...);
    }
 
    void Check(XML_Status status) {
@@ -166,7 +182,8 @@ private:
    // Of a document with declarations: that all of each value is there, and no more than was meant.
    void CheckAttributes(const char** attributes) {
       if (_entities.LacksEntityFor(GetMarkup())) {
-         LogDefault(Logger::kError, "An XML attribute refers to an entity that is not defined.");
+         static constinit Service::RareLine line;
+         LogRefusal(line, "An XML attribute refers to an entity that is not defined.");
          throw ParsingAbortedException();
       }
       for (attributes += XML_GetSpecifiedAttributeCount(_expat.get()); *attributes; ++attributes) {
@@ -267,23 +284,24 @@ void XMLParserImpl::SetDeclarationCallbacks() {
    // Entities and default attributes let a short text stand for a very long one.
    XML_SetStartDoctypeDeclHandler(expat, [](void* data, const char*, const char*, const char*,
                                             int) { Self(data)._hasDoctype = true; });
-   XML_SetEntityDeclHandler(
-         expat, [](void* data, const char* name, int isParameter, const char* text, int length,
-                   const char*, const char*, const char*, const char*) {
-            XMLParserImpl& self = Self(data);
-            if (!isParameter) {
-               self.Report([&](XMLHandler*) {
-                  self._entities.Declare(name, text ? std::string_view(text, length) : "");
-               });
-            }
-            if (self._restricted) {
-               LogDefault(Logger::kError,
-                          "XML entity \"%1\" was defined in the input.\nThe parser is configured "
-                          "to reject XML entity definitions.",
-                          name);
-               self.Stop();
-            }
+   XML_SetEntityDeclHandler(expat, [](void* data, const char* name, int isParameter,
+                                      const char* text, int length, const char*, const char*,
+                                      const char*, const char*) {
+      XMLParserImpl& self = Self(data);
+      if (!isParameter) {
+         self.Report([&](XMLHandler*) {
+            self._entities.Declare(name, text ? std::string_view(text, length) : "");
          });
+      }
+      if (self._restricted) {
+         static constinit Service::RareLine line;
+         self.LogRefusal(line,
+                         "XML entity \"%1\" was defined in the input.\nThe parser is configured "
+                         "to reject XML entity definitions.",
+                         name);
+         self.Stop();
+      }
+   });
    XML_SetAttlistDeclHandler(expat, [](void* data, const char*, const char* name, const char*,
                                        const char* value, int) {
       XMLParserImpl& self = Self(data);
@@ -291,10 +309,12 @@ void XMLParserImpl::SetDeclarationCallbacks() {
          self.Report([&](XMLHandler*) { self._entities.AddDefault(self.GetLiteralBehind()); });
       }
       if (self._restricted && value) {
-         LogDefault(Logger::kError,
-                    "XML attribute \"%1\" was given a default value in the input.\nThe parser is "
-                    "configured to reject default values.",
-                    name);
+         static constinit Service::RareLine line;
+         self.LogRefusal(
+               line,
+               "XML attribute \"%1\" was given a default value in the input.\nThe parser is "
+               "configured to reject default values.",
+               name);
          self.Stop();
       }
    });
@@ -306,7 +326,8 @@ void XMLParserImpl::SetDeclarationCallbacks() {
          });
    XML_SetSkippedEntityHandler(expat, [](void* data, const char* name, int isParameter) {
       if (!isParameter) {
-         LogDefault(Logger::kError, "XML entity \"%1\" is not defined in the input.", name);
+         static constinit Service::RareLine line;
+         Self(data).LogRefusal(line, "XML entity \"%1\" is not defined in the input.", name);
          Self(data).Stop();
       }
    });
