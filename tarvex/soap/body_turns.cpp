@@ -34,9 +34,10 @@ void BodyTurns::Post(std::chrono::microseconds timeout, const Work& work) {
 }
 
 void BodyTurns::Start(std::chrono::microseconds timeout, const Work& work) {
-   const auto turn = std::make_shared<BodyTurn>(this, timeout);
-   // While it waits for its client, others may run in its place.
-   System::GetProcessPool()->GetIoQueue()->Post([work, turn] { work(turn); });
+   auto turn = std::make_shared<BodyTurn>(this, timeout);
+   // While it waits for its client, others may run in its place. It ends before the work does.
+   System::GetProcessPool()->GetIoQueue()->Post(
+         [work, turn = std::move(turn)]() mutable { work(std::move(turn)); });
 }
 
 void BodyTurns::End() {

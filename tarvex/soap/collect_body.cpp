@@ -11,28 +11,31 @@ constexpr size_t kUnknown = std::numeric_limits<size_t>::max();
 
 class BodyCollector : public ObjectImpl {
 public:
-   BodyCollector(Http::Request* request,
+   BodyCollector(Http::Request* request, CollectedMemory* memory,
                  const std::function<void(Exception*, CollectedBody)>& callback)
          : _request(request),
+           _memory(memory),
            _callback(callback),
            _length(request->IsChunked()
                          ? kUnknown
-                         : static_cast<size_t>(std::max<int64_t>(request->GetContentLength(), 0))) {
-   }
+                         : static_cast<size_t>(std::max<int64_t>(request->GetContentLength(), 0))),
+           _body(memory) {}
 
    void Continue() {
       // Of an unknown length, only one byte more can tell that a body is larger.
       const size_t most = kMostCollected + (_length == kUnknown ? 1 : 0);
-      if (_count == _length || _count == most) {
+      std::string& data = _body.GetData();
+      const bool needsRoom = _count == data.size();
+      if (_count == _length || _count == most ||
+          (needsRoom && _count >= kLeastCollected && _memory->IsFull())) {
          Finish(nullptr, _count == _length);
          return;
       }
-      if (_count == _data.size()) {
+      if (needsRoom) {
          // The length is what the client says: memory follows what it sends.
-         constexpr size_t kFirst = 16'384;
-         _data.resize(std::min({_length, most, std::max(kFirst, 2 * _count)}));
+         _body.Resize(std::min({_length, most, std::max(kLeastCollected, 2 * _count)}));
       }
-      _request->AsyncRead(&_data[_count], _data.size() - _count,
+      _request->AsyncRead(&data[_count], data.size() - _count,
                           [self = Ref<BodyCollector>(this)](Http::Request*, Exception* exception,
                                                             uint64_t count) {
                              self->_count += count;
@@ -46,22 +49,35 @@ public:
 
 private:
    void Finish(Exception* exception, bool isWhole) {
-      _data.resize(_count);
-      _callback(exception, {std::move(_data), isWhole});
+      _body.Resize(_count);
+      _body.isWhole = isWhole;
+      _callback(exception, std::move(_body));
    }
 
    const Ref<Http::Request> _request;
+   const Ref<CollectedMemory> _memory;
    const std::function<void(Exception*, CollectedBody)> _callback;
    const size_t _length;
-   std::string _data;
+   CollectedBody _body;
    size_t _count = 0;
 };
 
 }  // namespace
 
-void CollectBody(Http::Request* request,
+CollectedMemory* GetCollectedMemory() {
+   // Never released: requests may run until the process ends.
+   static CollectedMemory* const memory = [] {
+      constexpr int64_t kLimit = 128 << 20;
+      auto* const created = new CollectedMemory(kLimit);
+      created->IncRef();
+      return created;
+   }();
+   return memory;
+}
+
+void CollectBody(Http::Request* request, CollectedMemory* memory,
                  const std::function<void(Exception*, CollectedBody)>& callback) {
-   MakeRef<BodyCollector>(request, callback)->Continue();
+   MakeRef<BodyCollector>(request, memory, callback)->Continue();
 }
 
 }  // namespace Tarvex::Soap

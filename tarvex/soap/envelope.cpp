@@ -3,6 +3,8 @@
 #include <iterator>
 
 #include "tarvex/soap/constants.h"
+#include "tarvex/soap/envelope_text.h"
+#include "tarvex/soap/soap_request_impl.h"
 #include "tarvex/xml/navigation.h"
 #include "tarvex/xml/parser_pool.h"
 
@@ -25,6 +27,35 @@ Xml::XMLParserPool* GetParserPool() {
    return pool.Get();
 }
 
+// What a request holds while others wait for it ends with the parse: what follows may itself wait
+// for them.
+class RequestParse {
+public:
+   RequestParse(Reader* reader, const EnvelopeText* text)
+         : _request(dynamic_cast<SoapRequestImpl*>(reader)),
+           _turn(_request ? _request->GetTurn() : nullptr),
+           _text(text) {}
+   RequestParse(const RequestParse&) = delete;
+   RequestParse& operator=(const RequestParse&) = delete;
+   ~RequestParse() {
+      if (_request) {
+         _request->EndParse(_text->GetLargestSize());
+      }
+   }
+
+   // The client is to blame.
+   void Fail() const {
+      if (_request) {
+         _request->Fail();
+      }
+   }
+
+private:
+   SoapRequestImpl* const _request;  // null for other readers
+   const std::shared_ptr<BodyTurn> _turn;
+   const EnvelopeText* const _text;
+};
+
 void AppendTextElement(Node* parent, std::string_view name, std::string_view text) {
    Ref<ElementNode> element;
    Xml::CreateElementNode("", std::string(name), element);
@@ -38,14 +69,21 @@ void AppendTextElement(Node* parent, std::string_view name, std::string_view tex
 }  // namespace
 
 void ParseSoapEnvelope(Service::Logger*, Reader* reader, Ref<ElementNode>& envelope) {
-   Ref<Xml::XMLParserPool::ParserLease> lease;
-   GetParserPool()->LeaseParser(lease);
+   const auto text = MakeRef<EnvelopeText>(reader, GetParseMemory());
+   const RequestParse parse(reader, text.Get());
    Ref<Object> document;
    try {
-      lease->GetParser()->Parse(reader, true, document);
+      text->ReadAhead();
+      Ref<Xml::XMLParserPool::ParserLease> lease;
+      GetParserPool()->LeaseParser(lease);
+      text->SetHandler(lease->GetParser()->GetHandler());
+      lease->GetParser()->Parse(text.Get(), true, document);
    } catch (const Xml::XMLParseException& exception) {
       throw InvalidRequestException(
             ASPrint("at line number %1, %2", exception.GetLine(), exception.what()));
+   } catch (const TimeoutException&) {
+      parse.Fail();
+      throw;
    }
    envelope = dynamic_cast<Xml::Document&>(*document).GetRootElement();
    if (envelope->GetExpandedName() !=

@@ -17,6 +17,10 @@ bool SoapRequestImpl::Get(const std::optional<std::string>& text, std::string& o
 int32_t SoapRequestImpl::Take(char* buffer, int32_t length) {
    const size_t count = _start.data.copy(buffer, static_cast<size_t>(std::max(length, 0)), _taken);
    _taken += count;
+   if (_taken == _start.data.size() && _taken > 0) {
+      _start.data = std::string();
+      _taken = 0;
+   }
    return static_cast<int32_t>(count);
 }
 
@@ -39,14 +43,18 @@ int32_t SoapRequestImpl::ReadInTurn(char* buffer, int32_t length) {
          break;
       }
       if (!_start.turn->Advance(count, std::chrono::steady_clock::now() - begin)) {
-         if (own) {
-            own->Fail();
-         }
+         Fail();
          throw TimeoutException("The client sends too slowly while others wait");
       }
       done += count;
    }
    return done > 0 ? done : -1;
+}
+
+void SoapRequestImpl::Fail() {
+   if (auto* const own = dynamic_cast<Http::RequestImpl*>(_request.Get())) {
+      own->Fail();
+   }
 }
 
 void SoapRequestImpl::AsyncRead(char* buffer, int32_t length, const ReadCallback& callback) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 #include <string>
@@ -35,6 +36,17 @@ public:
    bool GetOstrelClient(std::string& client) override { return Get(_client, client); }
    void AsyncRead(char* buffer, int32_t length, const ReadCallback& callback) override;
 
+   // Null for a small one, and once it has ended.
+   std::shared_ptr<BodyTurn> GetTurn() const { return _start.turn; }
+   // The body has been parsed, or refused; text and document took so much.
+   void EndParse(int64_t size) {
+      _start.turn.reset();
+      _parsedSize = std::max(_parsedSize, size);
+   }
+   int64_t GetParsedSize() const { return _parsedSize; }
+   // What the client did, or left undone, has ended the request.
+   void Fail();
+
 private:
    static bool Get(const std::optional<std::string>& text, std::string& out);
 
@@ -48,6 +60,7 @@ private:
    const std::optional<std::string> _client;
    BodyStart _start;
    size_t _taken = 0;
+   int64_t _parsedSize = 0;
 };
 
 }  // namespace Tarvex::Soap

@@ -13,8 +13,8 @@
 #include "tarvex/http/server/send_file.h"
 #include "tarvex/lib/host/uuid.h"
 #include "tarvex/platform/file.h"
+#include "tarvex/platform/memory.h"
 #include "tarvex/platform/path.h"
-#include "tarvex/soap/collect_body.h"
 #include "tarvex/soap/constants.h"
 #include "tarvex/soap/http_reply_impl.h"
 #include "tarvex/system/file.h"
@@ -54,8 +54,8 @@ Ref<SoapSvc> MakeSoapSvcOnHttp(Logger* logger, Http::HttpSvc* httpSvc,
                                const std::string& wsdlRoot) {
    return MakeRef<SoapSvcOnHttpImpl>(
          logger, httpSvc, wsdlRoot,
-         SoapSvcSurroundings{Service::GetAppSettings(), &Http::GetHttpSessionMap(),
-                             GetBodyTurns()});
+         SoapSvcSurroundings{Service::GetAppSettings(), &Http::GetHttpSessionMap(), GetBodyTurns(),
+                             GetCollectedMemory()});
 }
 
 }  // namespace
@@ -114,6 +114,7 @@ SoapSvcOnHttpImpl::RequestHandlerImpl::RequestHandlerImpl(Logger* logger,
         _serviceState(MakeServiceState()),
         _sessions(surroundings.sessions),
         _turns(surroundings.turns),
+        _collected(surroundings.collected),
         _readTimeout(readTimeout) {
    LogTo(logger, Logger::kInfo, "enableChunkedResponses: %1", _enableChunkedResponses);
 }
@@ -148,22 +149,24 @@ void SoapSvcOnHttpImpl::RequestHandlerImpl::HandlePost(Request* request, Respons
    const Ref<RequestHandlerImpl> self(this);
    const Ref<Request> keptRequest(request);
    const Ref<Response> keptResponse(response);
-   CollectBody(request, [self, keptRequest, keptResponse](Exception* exception,
-                                                          CollectedBody body) {
-      if (exception) {
-         LogTo(self->GetLogger(), Logger::kVerbose, "Failed to read a SOAP request: %1", exception);
-         return;  // with the response, which closes the connection
-      }
-      if (body.isWhole) {
-         self->Serve(keptRequest.Get(), keptResponse.Get(), {std::move(body.data), nullptr});
-         return;
-      }
-      const auto data = std::make_shared<std::string>(std::move(body.data));
-      self->_turns->Post(self->_readTimeout, [self, keptRequest, keptResponse,
-                                              data](std::shared_ptr<BodyTurn> turn) {
-         self->Serve(keptRequest.Get(), keptResponse.Get(), {std::move(*data), std::move(turn)});
-      });
-   });
+   CollectBody(
+         request, _collected.Get(),
+         [self, keptRequest, keptResponse](Exception* exception, CollectedBody body) {
+            if (exception) {
+               LogTo(self->GetLogger(), Logger::kVerbose, "Failed to read a SOAP request: %1",
+                     exception);
+               return;  // with the response, which closes the connection
+            }
+            if (body.isWhole) {
+               self->Serve(keptRequest.Get(), keptResponse.Get(), {body.Take(), nullptr});
+               return;
+            }
+            const auto start = std::make_shared<CollectedBody>(std::move(body));
+            self->_turns->Post(self->_readTimeout, [self, keptRequest, keptResponse,
+                                                    start](std::shared_ptr<BodyTurn> turn) {
+               self->Serve(keptRequest.Get(), keptResponse.Get(), {start->Take(), std::move(turn)});
+            });
+         });
 }
 
 void SoapSvcOnHttpImpl::RequestHandlerImpl::Serve(Request* request, Response* response,
@@ -196,6 +199,11 @@ void SoapSvcOnHttpImpl::RequestHandlerImpl::Dispatch(Request* request, Response*
                                                      GetField(request, "User-Agent"),
                                                      GetClientKind(request), std::move(start));
    dispatcher->Dispatch(soapRequest.Get(), reply, session.Get());
+   // The heap of each thread would keep its last document.
+   constexpr int64_t kLarge = 32 << 20;
+   if (soapRequest->GetParsedSize() > kLarge) {
+      Platform::ReturnFreeMemory();
+   }
 }
 
 void SoapSvcOnHttpImpl::RequestHandlerImpl::HandleGet(Request* request, Response* response) {
@@ -207,7 +215,7 @@ void SoapSvcOnHttpImpl::RequestHandlerImpl::HandleGet(Request* request, Response
       return;
    }
    if (_wsdlRoot.empty()) {
-      LogTo(GetLogger(), Logger::kWarning, "Empty WSDL root, failing");
+      LogTo(GetLogger(), Logger::kVerbose, "Empty WSDL root, failing");
       response->SendStatus(Http::ResponseCode::NotImplemented);
       return;
    }

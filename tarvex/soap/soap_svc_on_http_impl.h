@@ -9,6 +9,7 @@
 #include "tarvex/http/server/http_svc.h"
 #include "tarvex/http/server/request_handler_mixin.h"
 #include "tarvex/soap/body_turns.h"
+#include "tarvex/soap/collect_body.h"
 #include "tarvex/soap/soap.h"
 #include "tarvex/soap/soap_request_impl.h"
 
@@ -19,6 +20,7 @@ struct SoapSvcSurroundings {
    Ref<Service::Config::View> settings;  // null for the defaults
    Ref<Http::HttpSessionMap> sessions;
    Ref<BodyTurns> turns;
+   Ref<CollectedMemory> collected;
 };
 
 class SoapSvcOnHttpImpl : public ObjectImpl, public virtual SoapSvc {
@@ -71,6 +73,7 @@ private:
    const std::string _serviceState;
    const Ref<Http::HttpSessionMap> _sessions;
    const Ref<BodyTurns> _turns;
+   const Ref<CollectedMemory> _collected;
    const std::chrono::microseconds _readTimeout;
    Ref<SoapDispatcher> _dispatcher TARVEX_GUARDED_BY(this);
 };

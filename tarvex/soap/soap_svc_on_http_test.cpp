@@ -73,8 +73,9 @@ protected:
       socket->Bind("127.0.0.1", _port);
       const auto service = MakeRef<HttpSvcImpl>(socket.Get(), nullptr, http,
                                                 std::vector<ResponseHeaderDefinition>());
-      _soap = MakeRef<SoapSvcOnHttpImpl>(Service::GetDefaultLoggerSafe(), service.Get(), wsdlRoot,
-                                         SoapSvcSurroundings{_settings, _sessions, _turns});
+      _soap = MakeRef<SoapSvcOnHttpImpl>(
+            Service::GetDefaultLoggerSafe(), service.Get(), wsdlRoot,
+            SoapSvcSurroundings{_settings, _sessions, _turns, _collected});
       _soap->SetDispatcher(_dispatcher.Get());
       _soap->Start();
    }
@@ -95,6 +96,7 @@ protected:
    Ref<SessionPool> _pool;
    Ref<HttpSessionMap> _sessions;
    Ref<BodyTurns> _turns{new BodyTurns(kTurns)};
+   Ref<CollectedMemory> _collected{new CollectedMemory(1'000'000)};
    Ref<TestDispatcher> _dispatcher{new TestDispatcher};
    Ref<SoapSvc> _soap;
 };
@@ -331,6 +333,41 @@ TEST_F(SoapOnHttpTest, SlowClientsLeaveThreadsToOthers) {
       EXPECT_TRUE(!one.client || one.client->ReadAll().starts_with("HTTP/1.1 200 OK"));
    }
    EXPECT_EQ(kTurns, most);
+}
+
+TEST_F(SoapOnHttpTest, ADispatcherMayCallItsOwnServer) {
+   const std::string body = Envelope("<a>" + std::string(500'000, 'a') + "</a>");
+   const std::string sized = "Content-Length: " + std::to_string(body.size()) + "\r\n";
+   const auto parse = [](SoapRequest* request) {
+      Ref<Xml::ElementNode> parsed;
+      Ref<Xml::Node> header;
+      std::string name;
+      ParseSoapBody(nullptr, request, parsed, header, name);
+      EXPECT_EQ("a", parsed->GetName());
+   };
+   On("inner", [&](SoapRequest* request, Reply* reply, Session*) {
+      parse(request);
+      reply->WriteReply(nullptr);
+   });
+   std::atomic<int> outer{0};
+   On("outer", [&](SoapRequest* request, Reply* reply, Session*) {
+      parse(request);
+      ++outer;
+      EXPECT_TRUE(WaitUntil([&] { return outer >= kTurns; }));
+      EXPECT_TRUE(Exchange(Head("inner", sized) + body).starts_with("HTTP/1.1 200 OK"));
+      reply->WriteReply(nullptr);
+   });
+   // While there is too much of others.
+   _collected->Add(2'000'000);
+   Start();
+   std::vector<std::future<std::string>> answers;
+   for (int i = 0; i < kTurns; ++i) {
+      answers.push_back(
+            std::async(std::launch::async, [&] { return Exchange(Head("outer", sized) + body); }));
+   }
+   for (auto& answer : answers) {
+      EXPECT_TRUE(answer.get().starts_with("HTTP/1.1 200 OK"));
+   }
 }
 
 TEST_F(SoapOnHttpTest, WhoSendsTooSlowlyMakesRoomForThoseWhoWait) {

@@ -5,6 +5,7 @@
 #include <chrono>
 
 #include "tarvex/core/process_pool.h"
+#include "tarvex/core/rare_line.h"
 #include "tarvex/http/message/header_text.h"
 #include "tarvex/http/message/http_date.h"
 #include "tarvex/http/server/http_connection.h"
@@ -32,6 +33,9 @@ constexpr char kHeadSent[] = "Header already sent to client.";
 constexpr char kCannotReset[] = "Data already transmitted; cannot reset.";
 constexpr char kNoContinue[] = "Cannot send continue -- not in state where output is valid.";
 constexpr char kIsComplete[] = "response has been sent already and completed; cannot write more";
+
+// Of all bodies that are held until their lengths are known.
+constinit std::atomic<int64_t> heldBytes{0};
 
 // The line of the current second, which most responses share.
 std::string_view GetDateLine() {
@@ -67,6 +71,7 @@ ResponseImpl::ResponseImpl(HttpConnection* connection, RequestImpl* request,
 }
 
 ResponseImpl::~ResponseImpl() {
+   CountHeld(0);
    if (_state != State::kCompleted) {
       // Nobody can end it any more.
       _connection->Abandon();
@@ -237,6 +242,7 @@ void ResponseImpl::Reset() {
       RequireResettable();
       SetStatus(ResponseCode::Ok);
       _framing.Reset();
+      CountHeld(0);
    });
 }
 
@@ -257,6 +263,7 @@ void ResponseImpl::SendWhole(const ResponseCode::Info& status, const char* field
    InTurn(kHeadSent, [&] {
       RequireHeadNotSent();
       _framing.Reset();
+      CountHeld(0);
       SetKeepAlive(false);
       SetStatus(status);
       SetField(field, value);
@@ -300,15 +307,30 @@ bool ResponseImpl::IsAuthenticated() {
    return _isAuthenticated || data;
 }
 
+void ResponseImpl::CountHeld(int64_t size) {
+   heldBytes += size - std::exchange(_held, size);
+}
+
 void ResponseImpl::RequireRoom(int64_t length) {
-   const int64_t limit = _connection->GetConfig().maxBufferedResponseBytes;
-   if (_framing.IsHeld() && _framing.GetTaken() + length > limit) {
-      LogTo(_connection->GetLogger(), Logger::kWarning,
-            "Response body length exceeds configured maximum, %1, for a client  that requires "
-            "Content-Length",
-            limit);
-      throw IOException("Write would exceeded maximum buffered response size");
+   if (!_framing.IsHeld()) {
+      return;
    }
+   constexpr int64_t kSmall = 65'536;  // nobody's answer fails for others' then
+   constexpr int64_t kMostLargest = 4;
+   const int64_t limit = _connection->GetConfig().maxBufferedResponseBytes;
+   const int64_t before = _held;
+   const int64_t size = _framing.GetTaken() + std::max<int64_t>(length, 0);
+   CountHeld(size);
+   if (size <= limit && (size <= kSmall || heldBytes / kMostLargest <= limit)) {
+      return;
+   }
+   CountHeld(before);
+   static constinit Service::RareLine line;
+   LogTo(_connection->GetLogger(), line.GetLevel(Logger::kWarning, Logger::kVerbose),
+         "Response body length exceeds configured maximum, %1%2, for a client  that requires "
+         "Content-Length",
+         limit, size <= limit ? " for each of four" : "");
+   throw IOException("Write would exceeded maximum buffered response size");
 }
 
 std::string_view ResponseImpl::GetNextBlock() {

@@ -89,7 +89,9 @@ private:
 
    void RequireHeadNotSent() const;
    void RequireResettable() const;
+   // For so many bytes of a body that is held until its length is known.
    void RequireRoom(int64_t length);
+   void CountHeld(int64_t size);
    void SetKeepAlive(bool keepAlive);
    // An answer of its own, with one field and a text.
    void SendWhole(const ResponseCode::Info& status, const char* field, const std::string& value,
@@ -122,6 +124,7 @@ private:
    const Ref<System::Stream> _stream;
    std::atomic<Turn> _turn{Turn::kFree};
    ResponseFraming _framing;                // belongs to whom _turn says
+   int64_t _held = 0;                       // of its body, as far as others have to know
    Header _header TARVEX_GUARDED_BY(this);  // a login on another thread sets its cookie here
    ResponseCode::Info _status TARVEX_GUARDED_BY(this) = ResponseCode::Ok;
    Ref<Session> _session;
