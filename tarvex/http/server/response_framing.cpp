@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <utility>
 
 #include "tarvex/lib/string/ascii.h"
 
@@ -22,6 +23,7 @@ void AppendNumber(std::string& out, Number number, int base = 10) {
 void ResponseFraming::Reset() {
    _announced = -1;
    _taken = 0;
+   _held.clear();
    _block.clear();
 }
 
@@ -29,20 +31,33 @@ int64_t ResponseFraming::Take(const char* data, int64_t length) {
    if (_announced >= 0) {
       length = std::min(length, _announced - _taken);  // more would be read as the next response
    }
-   if (!_isDropped) {
-      if (!IsHeld()) {
-         // One that was held until its length came can be longer.
-         const size_t room = _blockSize - std::min(_block.size(), _blockSize);
-         length = std::min(length, static_cast<int64_t>(room));
-      }
+   if (IsHeld()) {
+      Hold(data, length);
+   } else if (!_isDropped) {
+      // One that was held until its length came can be longer.
+      const size_t room = _held.empty() ? _blockSize - std::min(_block.size(), _blockSize) : 0;
+      length = std::min(length, static_cast<int64_t>(room));
       _block.append(data, static_cast<size_t>(length));
    }
    _taken += length;
    return length;
 }
 
+void ResponseFraming::Hold(const char* data, int64_t length) {
+   constexpr size_t kPiece = 262'144;
+   std::string_view rest(data, static_cast<size_t>(std::max<int64_t>(length, 0)));
+   while (!rest.empty()) {
+      if (_block.size() >= kPiece) {
+         _held.push_back(std::exchange(_block, std::string()));
+      }
+      const size_t count = std::min(rest.size(), kPiece - _block.size());
+      _block.append(rest.substr(0, count));
+      rest.remove_prefix(count);
+   }
+}
+
 int64_t ResponseFraming::GetDirectLength(int64_t length) const {
-   if (_kind != Kind::kPlain || _isDropped || !_block.empty()) {
+   if (_kind != Kind::kPlain || _isDropped || !_held.empty() || !_block.empty()) {
       return 0;
    }
    return _announced >= 0 ? std::min(length, _announced - _taken) : length;
@@ -73,6 +88,7 @@ void ResponseFraming::BuildHead(const ResponseCode::Info& status, std::string_vi
    const bool allowsBody = ResponseCode::AllowsBody(status.code);
    if (!allowsBody) {
       _isDropped = true;
+      _held.clear();
       _block.clear();
    }
    Decide(fields, canGoOn);
@@ -105,8 +121,13 @@ void ResponseFraming::BuildHead(const ResponseCode::Info& status, std::string_vi
 
 std::string_view ResponseFraming::Next() {
    const bool withHead = std::exchange(_isHeadNext, false);
-   if (withHead && _block.size() > _blockSize) {
+   if (withHead && (!_held.empty() || _block.size() > _blockSize)) {
       return _wire;  // the long body follows by itself
+   }
+   if (!_held.empty()) {
+      _wire = std::move(_held.front());
+      _held.pop_front();
+      return _wire;
    }
    if (!withHead) {
       _wire.clear();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <string>
 #include <string_view>
 
@@ -43,7 +44,7 @@ public:
    // Whether the client needs a length that is known only at the end.
    bool IsHeld() const { return _client.NeedsContentLength && _announced < 0 && !_isDropped; }
    // Whether there are body bytes that could be sent now.
-   bool CanFlush() const { return !IsHeld() && !_block.empty(); }
+   bool CanFlush() const { return !IsHeld() && (!_held.empty() || !_block.empty()); }
 
    // Once, before Next: decides the framing, and adds what follows from it to the fields. `date` is
    // a line. Unless `canGoOn`, the connection ends with this response.
@@ -60,6 +61,7 @@ private:
    enum class Kind { kUndecided, kChunked, kPlain };
 
    void Decide(Header& fields, bool canGoOn);
+   void Hold(const char* data, int64_t length);
 
    const ClientTraits _client;
    bool _isDropped;  // counted, but not sent
@@ -70,6 +72,9 @@ private:
    bool _isHeadNext = false;
    bool _isOver = false;
    bool _canGoOn = false;
+   // What a held body has in front of the block. In pieces, since a text that grows takes twice its
+   // memory.
+   std::deque<std::string> _held;
    std::string _block;  // body bytes
    std::string _wire;
 };
