@@ -32,8 +32,10 @@ constexpr int64_t kMostTimesLonger = 100;
 constexpr int64_t kHarmlessSize = 8 << 20;
 constexpr int64_t kAttributeSize = 64;
 
-// In a restricted parse: the C library keeps a tag until it is whole, which no handler sees.
+// In a restricted parse: the C library keeps a tag until it is whole, which no handler sees, and
+// takes ten times the text of short attributes.
 constexpr int64_t kLongestTag = 64 << 20;
+constexpr int64_t kMostAttributes = 1 << 18;
 
 class XMLParserImpl : public ObjectImpl, public virtual XMLParser {
 public:
@@ -106,6 +108,7 @@ private:
    template <typename Read>
    void Feed(Read read) {
       int32_t unfinished = 0;
+      int64_t attributes = 0;  // at most, of a long unfinished tag
       bool isEnd = false;
       while (!isEnd) {
          // The start of an unfinished tag is scanned anew with each piece. A long one gets pieces
@@ -121,6 +124,12 @@ private:
             filled += std::max(count, 0);
          } while (!isEnd && filled < least);
          _length += filled;
+         attributes = least > 0 ? attributes + std::count(buffer, buffer + filled, '=') : 0;
+         if (_restricted && attributes > kMostAttributes) {
+            static constinit Service::RareLine line;
+            LogRefusal(line, "XML tag has too many attributes (max: %1)", kMostAttributes);
+            throw XMLParseException("parsing aborted", GetLine());
+         }
          Check(XML_ParseBuffer(_expat.get(), filled, isEnd));
          unfinished = static_cast<int32_t>(_length - XML_GetCurrentByteIndex(_expat.get()));
          if (_restricted && unfinished > kLongestTag) {

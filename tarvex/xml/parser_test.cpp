@@ -196,6 +196,18 @@ TEST_F(XmlParser, DepthFromOutsideCostsNoStack) {
    });
 }
 
+// The C library takes ten times the text for them, before any handler could count.
+TEST_F(XmlParser, ATagFromOutsideHasNoMillionsOfAttributes) {
+   std::string text = "<a";
+   for (int i = 0; i < 300'000; ++i) {
+      text += " a" + std::to_string(i) + "=''";
+   }
+   text += "/>";
+   EXPECT_THROW(Parse(text), XMLParseException);
+   EXPECT_TRUE(Parse(text, false));
+   EXPECT_TRUE(Parse("<a b='" + std::string(3'000'000, 'b') + "=='/>"));
+}
+
 TEST_F(XmlParser, AHandlersErrorEndsTheParseAtOnce) {
    struct Recorder : ObjectImpl, virtual XMLHandler {
       void ProcessingInstruction(const std::string&, const std::string&) override {}
