@@ -1,7 +1,10 @@
 #include "tarvex/soap/envelope.h"
 
+#include <algorithm>
 #include <iterator>
 
+#include "tarvex/lib/string/ascii.h"
+#include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/soap/constants.h"
 #include "tarvex/soap/envelope_text.h"
 #include "tarvex/soap/soap_request_impl.h"
@@ -54,6 +57,47 @@ private:
    SoapRequestImpl* const _request;  // null for other readers
    const std::shared_ptr<BodyTurn> _turn;
    const EnvelopeText* const _text;
+};
+
+// Names of files and outputs of commands may hold any bytes, and one that is no text in XML would
+// make the whole envelope unreadable. Such bytes become "%" and two digits, as control characters
+// do in every document.
+class TextFilter : public ObjectImpl, public virtual Writer {
+public:
+   explicit TextFilter(Writer* writer) : _writer(writer) {}
+
+   void Write(const char* data, int32_t length) override {
+      const char* const end = data + length;
+      const char* begin = data;  // of what can go as it is
+      while (data != end) {
+         char32_t letter = 0;
+         const uint32_t size = CodeSet_GetUtf8(data, end, &letter);
+         const bool isText = size > 0 && letter != 0 && letter != 0xFFFE && letter != 0xFFFF &&
+                             (letter < 0xD800 || letter > 0xDFFF);
+         const char* const next = data + std::max(size, 1U);
+         if (!isText) {
+            Put(begin, data);
+            begin = next;
+            for (; data != next; ++data) {
+               const auto byte = static_cast<uint8_t>(*data);
+               const char escape[] = {'%', kLowerHexDigits[byte >> 4], kLowerHexDigits[byte & 15]};
+               _writer->Write(escape, sizeof escape);
+            }
+         }
+         data = next;
+      }
+      Put(begin, end);
+   }
+   void Close() override { _writer->Close(); }
+
+private:
+   void Put(const char* begin, const char* end) {
+      if (begin != end) {
+         _writer->Write(begin, static_cast<int32_t>(end - begin));
+      }
+   }
+
+   Writer* const _writer;
 };
 
 void AppendTextElement(Node* parent, std::string_view name, std::string_view text) {
@@ -136,8 +180,9 @@ void BuildFaultDetailNode(Ref<ElementNode>& detail) {
 }
 
 void WriteBodyNodes(Node* first, Writer* writer, Service::Logger* logger) {
+   const auto filter = MakeRef<TextFilter>(writer);
    for (Node* node = first; node; node = node->GetNextSibling()) {
-      node->WriteIndented(writer);
+      node->WriteIndented(filter.Get());
       LogTo(logger, Service::Logger::kTrivia, "Soap reply body:\n%1",
             static_cast<const Node*>(node));
    }

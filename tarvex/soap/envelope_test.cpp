@@ -69,6 +69,34 @@ TEST(SoapEnvelopeTest, FindsBodyAndHeaderOrSaysWhatIsWrong) {
    }
 }
 
+TEST(SoapEnvelopeTest, ABodyIsReadableWhateverItsTextsHold) {
+   const std::pair<std::string, std::string> cases[] = {
+         {"caf\xe9!", "caf%e9!"},
+         {std::string("\0a", 2), "%00a"},
+         {"\xef\xbf\xbe\xef\xbf\xbf", "%ef%bf%be%ef%bf%bf"},
+         {"\xed\xa0\x80\xc3", "%ed%a0%80%c3"},
+         {"\x01\xc3\xa9\xf0\x9f\x98\x80", "%01\xc3\xa9\xf0\x9f\x98\x80"},
+         {std::string(5'000, '\xe9'), [] {
+             std::string text;
+             for (int i = 0; i < 5'000; ++i) {
+                text += "%e9";
+             }
+             return text;
+          }()}};
+   for (const auto& [text, written] : cases) {
+      Ref<Xml::ElementNode> element;
+      Xml::CreateElementNode("", "a", element);
+      Ref<Xml::TextNode> content;
+      Xml::CreateTextNode(content);
+      content->SetText(text);
+      element->AppendChild(content.Get());
+      element->SetAttribute("b", text);
+      const Ref<StringWriter> writer = CreateStringWriter();
+      WriteBodyNodes(element.Get(), writer.Get(), Service::GetDefaultLoggerSafe());
+      EXPECT_EQ("<a b=\"" + written + "\">" + written + "</a>", writer->GetString());
+   }
+}
+
 TEST(SoapEnvelopeTest, AFaultHasAKnownCode) {
    Ref<Xml::Node> fault;
    EXPECT_THROW(BuildFaultNode(FaultCode{4}, "s", "a", nullptr, fault), InvalidArgumentException);
