@@ -66,6 +66,33 @@ TEST_F(HttpSvcTest, FramesTheBodyAsTheClientCanTakeIt) {
    }
 }
 
+// Also one whose length is announced when more than that has been held already.
+TEST_F(HttpSvcTest, ALongBodyIsHeldForAClientThatNeedsItsLength) {
+   std::string text;
+   while (text.size() < 1'000'000) {
+      text += std::to_string(text.size());
+   }
+   On("/", [&](Request* request, Response* response) {
+      const bool isLate = request->GetRawURI() == "/?late";
+      for (size_t at = 0; at < text.size(); at += 10'000) {
+         Write(response, text.substr(at, 10'000));
+         if (isLate && at == 600'000) {
+            response->SetContentLength(static_cast<int64_t>(text.size()));
+         }
+      }
+      response->Complete();
+   });
+   Start();
+   for (const char* target : {"/", "/?late"}) {
+      const std::string answer =
+            Exchange(std::string("GET ") + target +
+                     " HTTP/1.1\r\nUser-Agent: Ostrel-client\r\nConnection: close\r\n\r\n");
+      EXPECT_TRUE(answer == kOk + std::string("Connection: close\r\nContent-Length: ") +
+                                  std::to_string(text.size()) + "\r\n\r\n" + text)
+            << answer.substr(0, 200);
+   }
+}
+
 TEST_F(HttpSvcTest, TheNextRequestBeginsWhereThisOneEnds) {
    On("/ignore", [](Request*, Response* response) {
       Write(response, "i");
@@ -174,7 +201,12 @@ TEST_F(HttpSvcTest, AnAnswerMayComeLaterOrNever) {
    Start();
    EXPECT_TRUE(Exchange("GET /later HTTP/1.1\r\n\r\n").starts_with("HTTP/1.1 403 Forbidden\r\n"));
    answering.join();
-   EXPECT_EQ("", Exchange("GET /never HTTP/1.1\r\n\r\n"));
+   const CapturedLog log;
+   EXPECT_EQ("", Exchange("GET /never?a=secret HTTP/1.1\r\n\r\n"));
+   const std::vector<std::string> lines = log.Lines();
+   EXPECT_EQ(1, std::count_if(lines.begin(), lines.end(), [](const std::string& line) {
+                return line.find("answered GET /never:") != line.npos;
+             }));
    // Less than was announced: only the end of the connection can tell.
    EXPECT_TRUE(Exchange("GET /half HTTP/1.1\r\n\r\nGET /never HTTP/1.1\r\n\r\n").ends_with("hhh"));
 }

@@ -223,6 +223,7 @@ void RequestImpl::Finish(Exception* exception, uint64_t count) {
 }
 
 void RequestImpl::HostFailed(Logger* logger, const char* message) {
+   _hasHostFailed = true;
    LogHostFailure(logger, message, this);
    if (_answers == 0) {
       _stream->Close();

@@ -61,6 +61,8 @@ public:
    // The client has gone, or nobody can tell where its next request begins.
    void Fail() { _hasFailed = true; }
    bool HasFailed() const { return _hasFailed; }
+   // Something that the host threw has been logged.
+   bool HasHostFailed() const { return _hasHostFailed; }
    System::Stream* GetStream() const { return _stream.Get(); }
    // The client has been told to send its body.
    void ContinueSent() { _isContinueSent = true; }
@@ -109,6 +111,7 @@ private:
    RequestBody _body;  // belongs to whom _use says
    std::atomic<Use> _use{Use::kFree};
    std::atomic<bool> _hasFailed{false};
+   std::atomic<bool> _hasHostFailed{false};
    std::atomic<bool> _isContinueSent{false};
    std::atomic<int32_t> _answers{0};
    // Of the asynchronous read under way.

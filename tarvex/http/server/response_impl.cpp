@@ -74,11 +74,24 @@ ResponseImpl::~ResponseImpl() {
    CountHeld(0);
    if (_state != State::kCompleted) {
       // Nobody can end it any more.
+      LogNoAnswer();
       _connection->Abandon();
    }
    if (_session) {
       _session->RemoveLease();
    }
+}
+
+void ResponseImpl::LogNoAnswer() {
+   if (_state == State::kFailed || _request->HasFailed() || _request->HasHostFailed() ||
+       System::HasPeerEnded(_stream.Get())) {
+      return;  // said elsewhere, or nobody's fault
+   }
+   const std::string target = _request->GetRawURI();
+   static constinit Service::RareLine line;
+   LogTo(_connection->GetLogger(), line.GetLevel(Logger::kWarning, Logger::kVerbose),
+         "Nobody has answered %1 %2: its response was released before it was complete",
+         httpMethodNames[_request->GetMethod()], target.substr(0, target.find('?')));
 }
 
 bool ResponseImpl::TakeTurn() {

@@ -92,6 +92,8 @@ private:
    // For so many bytes of a body that is held until its length is known.
    void RequireRoom(int64_t length);
    void CountHeld(int64_t size);
+   // Of a host that has released the response before its end.
+   void LogNoAnswer();
    void SetKeepAlive(bool keepAlive);
    // An answer of its own, with one field and a text.
    void SendWhole(const ResponseCode::Info& status, const char* field, const std::string& value,
