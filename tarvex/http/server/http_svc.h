@@ -16,6 +16,8 @@ namespace Tarvex::Http {
 // are in microseconds; a negative time-out is none.
 class TARVEX_API HttpSvc : public virtual Object {
 public:
+   // Returns also when the socket cannot listen yet, as a pipe whose name is taken or too long:
+   // that is logged, and tried again each second.
    virtual void Start() = 0;
    // Closes the socket, for good, and returns at once. Requests that are being answered are
    // finished, if the process lives that long: App::Shutdown does not wait for them.
