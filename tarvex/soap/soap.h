@@ -78,9 +78,9 @@ public:
 // The request is no SOAP envelope, or an empty one.
 TARVEX_EXCEPTION(InvalidRequestException, Exception, "Invalid SOAP request");
 
-// Read a whole document. They throw InvalidRequestException, and what the reader throws. They refuse
-// documents beyond `tarvex/xml/doc/maxChars`, `maxNodes` and `maxDepth`, and wait while those of
-// others take too much memory.
+// Read a whole document. They throw InvalidRequestException, and what the reader throws. They
+// refuse documents beyond `tarvex/xml/doc/maxChars`, `maxNodes` and `maxDepth`, and wait while
+// those of others take too much memory.
 TARVEX_API void ParseSoapEnvelope(Service::Logger* logger, Reader* reader,
                                   Ref<Xml::ElementNode>& envelope);
 // The body is the first element in that of the envelope; the header may be null. The namespace is

@@ -294,10 +294,14 @@ TEST_F(SoapOnHttpTest, SlowClientsLeaveThreadsToOthers) {
       int seen = most;
       while (now > seen && !most.compare_exchange_weak(seen, now)) {
       }
-      const ScopeGuard end([] { --running; });
       char buffer[10'000];
-      while (request->Read(buffer, sizeof buffer) >= 0) {
+      {
+         const ScopeGuard end([] { --running; });
+         for (int32_t left = 300'000; left > 0;) {
+            left -= request->Read(buffer, std::min<int32_t>(left, sizeof buffer));
+         }
       }
+      EXPECT_EQ(-1, request->Read(buffer, sizeof buffer));  // ends its turn
       reply->WriteReply(nullptr);
    });
    On("fast", [](SoapRequest*, Reply* reply, Session*) { reply->WriteReply(nullptr); });
