@@ -72,7 +72,7 @@ TEST_F(HttpSvcTest, ALongBodyIsHeldForAClientThatNeedsItsLength) {
    while (text.size() < 1'000'000) {
       text += std::to_string(text.size());
    }
-   On("/", [&](Request* request, Response* response) {
+   On("/", [text](Request* request, Response* response) {
       const bool isLate = request->GetRawURI() == "/?late";
       for (size_t at = 0; at < text.size(); at += 10'000) {
          Write(response, text.substr(at, 10'000));
