@@ -133,6 +133,13 @@ void ResetOnClose(int socket) {
    }
 }
 
+bool ResetsOnClose(int socket) {
+   linger set{0, 0};
+   socklen_t size = sizeof set;
+   return getsockopt(socket, SOL_SOCKET, SO_LINGER, &set, &size) == 0 && set.l_onoff &&
+          set.l_linger == 0;
+}
+
 bool SetKeepAlive(int socket, bool enabled) {
    return SetNumber(socket, SOL_SOCKET, SO_KEEPALIVE, enabled);
 }

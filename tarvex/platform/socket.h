@@ -36,6 +36,8 @@ bool HasPeerEnded(int socket);
 // Lets the close that follows reset the connection, unless something sent has not arrived yet. The
 // side that closes first in the ordinary way keeps its port for a minute.
 void ResetOnClose(int socket);
+// Whether it will.
+bool ResetsOnClose(int socket);
 
 // How much may wait in the socket, beyond what is on its way, before it has no more room for a
 // write; 0 for the system's usual. There is room again when half of that has gone.

@@ -243,7 +243,13 @@ void GenericClientSocket::Complete(const error_code& error, StreamSocketObject* 
       PrepareConnection();
    }
    std::unique_ptr<Exception> exception;
-   MakeExceptionFromErrorCode(result, exception);
+   constexpr int32_t kNoPort = Platform::kErrorAddressNotAvailable;
+   if (result == MakeServiceError(kNoPort)) {
+      exception = std::make_unique<SystemException>(
+            kNoPort, "No port is free for a connection to this address.");
+   } else {
+      MakeExceptionFromErrorCode(result, exception);
+   }
    if (callback) {
       callback(this, exception.get());
    }

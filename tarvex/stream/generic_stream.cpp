@@ -71,7 +71,7 @@ void GenericStream::SetWriteTimeout(int64_t timeout, int32_t logLevel, const cha
 // megabytes in there, a write would look stuck for minutes. Streams without a time-out do without
 // the limit, which costs those that move gigabytes a second within the machine.
 void GenericStream::ApplyUnsentLimit() {
-   constexpr int32_t kMostUnsent = 1'048'576;
+   constexpr int32_t kMostUnsent = 524'288;
    if (_ioObject) {
       _ioObject->UseNativeHandle([limit = _hasWriteTimeout ? kMostUnsent : 0](int32_t socket) {
          Platform::SetUnsentLimit(socket, limit);  // fails where the stream is no TCP connection

@@ -277,8 +277,8 @@ TEST_F(TcpStreamTest, LetsLittleWaitInTheSocketWhereWritesAreTimed) {
       }
       return most;
    };
-   EXPECT_LT(getUnsent(_client.Get(), _accepted.Get()), 1'200'000);
-   EXPECT_LT(getUnsent(_accepted.Get(), _client.Get()), 1'200'000);
+   EXPECT_LT(getUnsent(_client.Get(), _accepted.Get()), 700'000);
+   EXPECT_LT(getUnsent(_accepted.Get(), _client.Get()), 700'000);
 }
 
 TEST_F(TcpStreamTest, ACallbackThatThrowsLeavesTheStreamUsable) {
