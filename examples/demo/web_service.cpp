@@ -42,9 +42,9 @@ void SendCounters(Request*, Response* response) {
 }
 
 // Sends a body back, in pieces of 16 KB, which the response collects. It may have any length if the
-// client reads while it sends: for one that sends all first, nothing goes on once the buffers on the
-// way are full. No thread waits: the read or write in progress holds this object, and its end, on
-// whichever thread, starts the next one.
+// client reads while it sends: for one that sends all first, nothing goes on once the buffers on
+// the way are full. No thread waits: the read or write in progress holds this object, and its end,
+// on whichever thread, starts the next one.
 class Echo : public ObjectImpl {
 public:
    Echo(Request* request, Response* response) : _request(request), _response(response) {}

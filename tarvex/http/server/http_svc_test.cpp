@@ -386,6 +386,7 @@ TEST_F(HttpSvcTest, AWriteEndsBeforeTheNextOneAndBeforeTheEnd) {
 
 TEST_F(HttpSvcTest, OfTwoAnswersOneArrivesWhole) {
    const std::string text(20'000, 't');
+   std::atomic<int> ended{0};
    const auto answer = [](const std::function<void()>& function) {
       try {
          function();
@@ -403,6 +404,7 @@ TEST_F(HttpSvcTest, OfTwoAnswersOneArrivesWhole) {
       });
       timeout.join();
       answer([&] { response->Complete(); });
+      ++ended;
    });
    Start();
    const std::string whole = kOk + std::string("Connection: close\r\n\r\n") + text;
@@ -412,6 +414,7 @@ TEST_F(HttpSvcTest, OfTwoAnswersOneArrivesWhole) {
                                         response.ends_with("Length: 8\r\n\r\ntoo late")))
             << response.substr(0, 300);
    }
+   EXPECT_TRUE(WaitUntil([&] { return ended == 300; }));
 }
 
 TEST_F(HttpSvcTest, SlowClientsHoldNoWorker) {
