@@ -4,9 +4,9 @@
 
 namespace Tarvex::System {
 
-// The pool for what belongs to the process and outlives the caller's work, such as a timer that is
-// set once for everybody. It is the application's: a host's other pools may stop at any time, and
-// then never run what they were given. The calling thread's, null without, until there is one.
+// What has a queue runs on that queue; all else that the library starts runs on the application's
+// pool, which is this one. A host's other pools may stop at any time, and then never run what they
+// were given. The calling thread's, null without, until there is one.
 ThreadPool* GetProcessPool();
 
 }  // namespace Tarvex::System

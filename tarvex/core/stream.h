@@ -70,7 +70,6 @@ public:
    // Gets each native socket before it connects; a negative answer fails the connect.
    using SocketHook = Functor<int32_t, int32_t>;
 
-   // In a serial queue that completes on itself, a Connect or Accept waits for ever.
    virtual void Connect(const std::string& host, int32_t port) = 0;
    virtual void AsyncConnect(const std::string& host, int32_t port, const ConnectCallback& callback,
                              const SocketHook& hook) = 0;

@@ -38,7 +38,8 @@ public:
    virtual void CreateSimpleMutex(Ref<LockableObject>& out);
    virtual void CreateRWLock(RWLockableObject::LockMode mode, Ref<RWLockableObject>& out);
    virtual void CreateCondition(Ref<Condition>& out);
-   // A started pool, configured by the view (which may be null).
+   // A started pool, configured by the view (which may be null). A pool keeps three descriptors
+   // until the process ends, also when it has stopped: make few.
    virtual void CreateThreadPool(Service::Config::View* view, Ref<ThreadPool>& out);
    virtual void CreateConsoleWriter(Ref<Writer>& out);
    virtual void CreateErrorWriter(Ref<Writer>& out);

@@ -10,15 +10,16 @@ namespace Tarvex::System {
 
 class Thread;
 
-// How many long tasks may run at the same time, at least and at most, and the same for the threads
-// that serve sockets and timers. A pool has more workers than tasks, since it keeps some for urgent
-// work: two, and another for every nine tasks. So the setting "maxThreads", which counts workers,
-// lets two long tasks run with 4, and six with 8.
+// How many long tasks may run at the same time, at least and at most. IoMin and IoMax are only
+// kept. A pool has more workers than tasks, since it keeps some for urgent work: two, and another
+// for every nine tasks. So the setting "maxThreads", which counts workers, lets two long tasks run
+// with 4, and six with 8.
 //
 // It counts workers that work. While one waits in a call of the library, another may run in its
-// place: so a callback can wait for what needs a worker itself. There are up to 500 more for that,
-// and others only when all of these stand still. Long tasks, of priority 16 to 25, count all the
-// time.
+// place: so a callback can wait for what needs a worker itself. For that there are more workers, up
+// to half of the threads that the system allows. Where these don't do, and work has stood still for
+// a minute, calls that have waited as long end with TimeoutException. Long tasks, of priority 16 to
+// 25, count all the time.
 struct ThreadLimits {
    int32_t TaskMin = 0;
    int32_t TaskMax = 0;
