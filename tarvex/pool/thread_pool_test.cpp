@@ -20,6 +20,7 @@
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/wait.h"
 #include "tarvex/pool/completion_waiter.h"
+#include "tarvex/pool/step_queue.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/system/thread_control.h"
 #include "tarvex/testing/wait_until.h"
@@ -193,6 +194,8 @@ TEST_F(ThreadPoolTest, QueuesAreNamedOnceAndCompleteWhereTheySay) {
    EXPECT_FALSE(found);
    Run(removed.Get(), [&] { EXPECT_EQ(_pool->GetCurrentWorkQueue(), removed.Get()); });
    EXPECT_THROW(_pool->GetCurrentWorkQueue(), WrongThreadException);
+   // What the library's own steps make for a host goes before nobody.
+   Run(GetStepQueue(_pool), [&] { EXPECT_EQ(_pool->GetCurrentWorkQueue(), _pool->GetIoQueue()); });
 }
 
 TEST_F(ThreadPoolTest, ACallbackThatCannotBeCopiedLeavesNothingBehind) {

@@ -376,6 +376,28 @@ TEST(WaitingWorkers, AreSoManyAtMost) {
    }
 }
 
+TEST(WaitingWorkers, LetAnotherPoolEndThatNeedsTheirs) {
+   constexpr int kItems = 20;
+   ThreadPool* const pool = CreatePool(13);
+   ThreadPool* const other = CreatePool(2);
+   std::atomic<int> running{0}, done{0};
+   other->PostLongTask([&] {
+      EXPECT_TRUE(WaitUntil([&] { return running >= 12 && other->IsStopped(); }));
+      const auto waiter = MakeRef<CompletionWaiter>();
+      pool->GetIoQueue()->Post([waiter] { waiter->Complete(nullptr); });
+      waiter->WaitForCompletion(-1);
+   });
+   for (int i = 0; i < kItems; ++i) {
+      pool->GetIoQueue()->Post([&] {
+         ++running;
+         EXPECT_TRUE(other->StopAndWait(-1));
+         ++done;
+      });
+   }
+   EXPECT_TRUE(WaitUntil([&] { return done == kItems; }));
+   EXPECT_TRUE(pool->StopAndWait(10'000'000));
+}
+
 // As in a container or a service whose threads are limited.
 TEST(WaitingWorkers, LeaveThreadsToOthers) {
    if (getuid() != 0) {
