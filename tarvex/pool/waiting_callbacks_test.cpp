@@ -381,12 +381,15 @@ TEST(WaitingWorkers, LetAnotherPoolEndThatNeedsTheirs) {
    ThreadPool* const pool = CreatePool(13);
    ThreadPool* const other = CreatePool(2);
    std::atomic<int> running{0}, done{0};
+   std::atomic<bool> hasBegun{false};
    other->PostLongTask([&] {
+      hasBegun = true;
       EXPECT_TRUE(WaitUntil([&] { return running >= 12 && other->IsStopped(); }));
       const auto waiter = MakeRef<CompletionWaiter>();
       pool->GetIoQueue()->Post([waiter] { waiter->Complete(nullptr); });
       waiter->WaitForCompletion(-1);
    });
+   EXPECT_TRUE(WaitUntil([&] { return hasBegun.load(); }));
    for (int i = 0; i < kItems; ++i) {
       pool->GetIoQueue()->Post([&] {
          ++running;
