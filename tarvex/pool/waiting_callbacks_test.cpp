@@ -88,8 +88,8 @@ public:
             {"WaitForEnd", [this] { Drain(); }},
             {"Condition", [this] { WaitForItem(); }},
             {"Read of one command by all", [this] { ReadFromCommand(); }},
-            {"SendRequest", [this] { Ask(_agent.Get()); }},
-            {"WaitForResponse", [this] { AskAndWait(); }},
+            {"SendRequest", [this] { Ask(_agent.Get()); }, true},
+            {"WaitForResponse", [this] { AskAndWait(); }, true},
             {"SendRequest to an own server", [this] { Ask(_ownAgent.Get()); }},
             {"SendRequest to an own server with TLS", [this] { Ask(_secureAgent.Get()); }},
       };
