@@ -72,8 +72,20 @@ bool HaveSameScope(const X509_CRL* a, const X509_CRL* b) {
           !GetExtension(a, NID_delta_crl) == !GetExtension(b, NID_delta_crl);
 }
 
-bool IsSameKey(const X509* a, const X509* b) {
-   return EVP_PKEY_eq(X509_get0_pubkey(a), X509_get0_pubkey(b)) == 1;
+// An authority may have certificates and keys of several years under one name. Compares bytes,
+// since the two may come from different contexts of the crypto library.
+bool HaveSameKey(const X509* a, const X509* b) {
+   return ASN1_STRING_cmp(X509_get0_pubkey_bitstr(a), X509_get0_pubkey_bitstr(b)) == 0;
+}
+
+bool IsInChain(const X509_STORE_CTX* context, const X509* authority) {
+   const STACK_OF(X509)* const chain = X509_STORE_CTX_get0_chain(context);
+   for (int i = 0; i < sk_X509_num(chain); ++i) {
+      if (HaveSameKey(sk_X509_value(chain, i), authority)) {
+         return true;
+      }
+   }
+   return false;
 }
 
 // Whether the store trusts an authority that the peer has brought along.
@@ -198,7 +210,7 @@ STACK_OF(X509_CRL) * RevocationLists::Find(X509_STORE_CTX* context, const X509_N
    {
       const Platform::MutexLock lock(_mutex);
       for (const InForce& known : _inForce) {
-         if (IsFrom(known.list.get(), issuer)) {
+         if (IsFrom(known.list.get(), issuer) && IsInChain(context, known.authority.get())) {
             add(known.list);
          }
       }
@@ -358,7 +370,7 @@ void RevocationLists::Judge(Candidate& candidate, const std::vector<X509Handle>&
             _candidates.erase(own);
          }
       } else if (own != _candidates.end() && own->strangers.size() < candidate.strangers.size()) {
-         problem = "is not signed by its authority";
+         problem = "is signed by no authority known so far";
          isFirst = own->strangers.empty();
          own->strangers.clear();
          for (const X509Handle& stranger : candidate.strangers) {
@@ -375,7 +387,7 @@ const char* RevocationLists::PutInForce(X509_CRL* list, X509* authority) {
    for (InForce& known : _inForce) {
       X509_CRL* const old = known.list.get();
       if (!IsFrom(list, X509_CRL_get_issuer(old)) || !HaveSameScope(list, old) ||
-          !IsSameKey(authority, known.authority.get())) {
+          !HaveSameKey(authority, known.authority.get())) {
          continue;
       }
       if (X509_CRL_match(list, old) == 0) {

@@ -16,6 +16,7 @@
 #include "tarvex/stream/generic_stream.h"
 #include "tarvex/stream/stream_control.h"
 #include "tarvex/stream/timeout_ticker.h"
+#include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/certificates.h"
 #include "tarvex/testing/descriptors.h"
 #include "tarvex/testing/folder.h"
@@ -557,6 +558,49 @@ TEST_F(SslStreamTest, RevocationListsCountAsTheyLieThereAtTheHandshake) {
       put(Content("third"));
       EXPECT_TRUE(isTrusted(leaver));
    }
+}
+
+// The context knows only the root; the authority between comes with the client's chain.
+TEST_F(SslStreamTest, AStrangerDecidesAboutNoRevocationList) {
+   MakeCertificate(_folder, "middle",
+                   {.subject = "/CN=Middle", .issuer = "root", .authority = true});
+   MakeCertificate(_folder, "renewed",
+                   {.subject = "/CN=Middle", .issuer = "root", .authority = true});
+   MakeCertificate(_folder, "forger", {.subject = "/CN=Middle", .authority = true});
+   MakeRevocationList(_folder, "roots", "root");
+   MakeRevocationList(_folder, "reneweds", "renewed", {}, "20220101000000Z");
+   MakeRevocationList(_folder, "middles", "middle", {}, "20210101000000Z");
+   MakeRevocationList(_folder, "forged", "forger", {}, "20240101000000Z");
+   const auto make = [this](const std::string& name, const std::string& issuer) {
+      MakeCertificate(_folder, name, {.subject = "/CN=" + name, .issuer = issuer});
+      Put(name + ".crt", Content(name + ".crt") + Content(issuer + ".crt"));
+      return MakeTlsContext(Path(name));
+   };
+   const std::pair<Ref<SSLContext>, bool> clients[] = {{make("stranger", "forger"), false},
+                                                       {make("member", "middle"), true},
+                                                       {make("new", "renewed"), true}};
+   CreateSSLContext(_serverContext->GetKeyStore(), true, _serverContext);
+   Put("authorities", Content("root.crt") + Content("roots") + Content("middles") +
+                            Content("reneweds") + Content("forged"));
+   _serverContext->LoadVerifyLocations(Path("authorities"), "");
+   _serverContext->EnableCRLCheck();
+   const CapturedLog log;
+   for (int i = 0; i < 2; ++i) {
+      for (const auto& [client, isMember] : clients) {
+         _clientContext = client;
+         ConnectSecurely();
+         Ref<System::BindingInfo> peer;
+         EXPECT_EQ(GetPeer(_server.Get(), peer)->IsTrusted(), isMember)
+               << GetPeer(_server.Get(), peer)->GetProblemText();
+      }
+   }
+   int warnings = 0;
+   for (const std::string& line : log.Lines()) {
+      warnings +=
+            line.starts_with("warning ") &&
+            line.find(" does not count: it is signed by no authority known so far") != line.npos;
+   }
+   EXPECT_EQ(warnings, 2);  // of the renewed authority's, too, before it was met
 }
 
 TEST_F(SslStreamTest, TellsOnceHowARequestForACertificateFailed) {

@@ -4,6 +4,7 @@
 
 #include "tarvex/core/string_util.h"
 #include "tarvex/lib/ssl/crypto_library.h"
+#include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/certificates.h"
 #include "tarvex/testing/parse_document.h"
 #include "tarvex/xml/navigation.h"
@@ -167,6 +168,24 @@ TEST_F(SignatureTest, OnlyTrustedKeysCount) {
    EXPECT_EQ("not valid", Verify(bare, {""}, Trust("root")));
    EXPECT_EQ(none, Verify(bare, {""}, set));
    EXPECT_EQ(none, Verify(bare, {""}, old));
+}
+
+TEST_F(SignatureTest, TheLogTellsWhyASignerIsNotTrusted) {
+   const std::string text = Sign("<a/>", "", "old");
+   Ref<KeyInfoResolver> set;
+   CreateTrustSetKeyResolver({Certificate("old")}, set);
+   const size_t start = text.find("<ds:KeyInfo>");
+   const std::string bare = std::string(text).erase(start, text.find("</ds:KeyInfo>") + 13 - start);
+   const CapturedLog log;
+   Verify(text, {""});
+   Verify(text, {""}, set);
+   Verify(bare, {""}, set);
+   int found = 0;
+   for (const std::string& line : log.Lines()) {
+      found += line.starts_with("info ") && line.find("The signer ") != line.npos &&
+               line.ends_with(" is not trusted: certificate has expired");
+   }
+   EXPECT_EQ(found, 3);
 }
 
 TEST_F(SignatureTest, AStrangersCertificatesAreNotAllRead) {
