@@ -1,11 +1,14 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <functional>
+#include <list>
 #include <string>
 #include <utility>
 
 #include "tarvex/http/server/request.h"
+#include "tarvex/platform/mutex.h"
 
 namespace Tarvex::Soap {
 
@@ -17,14 +20,33 @@ inline constexpr size_t kLeastCollected = 16'384;
 // Counts what is kept of bodies whose requests are not served yet. Any thread may call it.
 class CollectedMemory : public ObjectImpl {
 public:
-   explicit CollectedMemory(int64_t limit) : _limit(limit) {}
+   struct Client {
+      Ref<Http::Request> request;
+      Platform::Deadline end;
+   };
+   // The longest ones first.
+   using Clients = std::list<Client>;
 
-   bool IsFull() const { return _size > _limit; }
+   // While there is no room for others, a client has so much time for its body.
+   CollectedMemory(int64_t limit, std::chrono::microseconds patience)
+         : _limit(limit), _patience(patience) {}
+
+   // Whether more may be collected of a body: when there is no room, the connection of a client
+   // ends that has had its time.
+   bool MakeRoom();
    void Add(int64_t size) { _size += size; }
+   bool IsFull() const { return _size > _limit; }
+
+   // Of whom more is collected than of everybody.
+   Clients::iterator AddClient(Http::Request* request);
+   void RemoveClient(Clients::iterator client);
 
 private:
    const int64_t _limit;
+   const std::chrono::microseconds _patience;
    std::atomic<int64_t> _size{0};
+   Platform::Mutex _mutex;
+   Clients _clients TARVEX_GUARDED_BY(_mutex);
 };
 
 // That of the process.

@@ -96,7 +96,7 @@ protected:
    Ref<SessionPool> _pool;
    Ref<HttpSessionMap> _sessions;
    Ref<BodyTurns> _turns{new BodyTurns(kTurns)};
-   Ref<CollectedMemory> _collected{new CollectedMemory(1'000'000)};
+   Ref<CollectedMemory> _collected{new CollectedMemory(1'000'000, std::chrono::minutes(1))};
    Ref<TestDispatcher> _dispatcher{new TestDispatcher};
    Ref<SoapSvc> _soap;
 };
@@ -400,6 +400,18 @@ TEST_F(SoapOnHttpTest, WhoSendsTooSlowlyMakesRoomForThoseWhoWait) {
       }
    }
    EXPECT_TRUE(answer.get().starts_with("HTTP/1.1 200 OK"));
+}
+
+TEST_F(SoapOnHttpTest, WhoHoldsBackTheEndOfHisBodyMakesRoomForOthers) {
+   On("", [](SoapRequest*, Reply* reply, Session*) { reply->WriteReply(nullptr); });
+   _collected = new CollectedMemory(100'000, std::chrono::microseconds(0));
+   Start();
+   const std::string head = Head("", "Content-Length: 120000\r\n"), body(120'000, 'b');
+   Client slow(_port);
+   slow.Send(head + body.substr(1));
+   EXPECT_TRUE(WaitUntil([&] { return _collected->IsFull(); }));
+   EXPECT_TRUE(Exchange(head + body).starts_with("HTTP/1.1 200 OK"));
+   EXPECT_EQ(std::string::npos, slow.ReadAll().find("HTTP"));
 }
 
 TEST_F(SoapOnHttpTest, AClientKeepsItsSessionOnceItHasLoggedIn) {
