@@ -1,7 +1,7 @@
 #pragma once
 
 #include "tarvex/core/lockable.h"
-#include "tarvex/lib/lock/wait_queue.h"
+#include "tarvex/lib/lock/event_wait_queue.h"
 
 namespace Tarvex::System {
 
@@ -13,7 +13,7 @@ public:
    void Broadcast() override { _waiting.Broadcast(); }
 
 private:
-   MXUserWaitQueue _waiting;
+   EventWaitQueue _waiting;
 };
 
 }  // namespace Tarvex::System

@@ -12,7 +12,7 @@ struct MXUserCondVar {
    const MXUserHeader* const lock;
    MXUserLockCore* const core;
    std::atomic<uint32_t> waiters{0};
-   MXUserWaitQueue waiting{};
+   Tarvex::System::EventWaitQueue waiting{};
 };
 
 namespace {

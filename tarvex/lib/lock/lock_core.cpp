@@ -77,7 +77,7 @@ bool MXUserLockCore::Release() {
    return true;
 }
 
-bool MXUserLockCore::Wait(MXUserWaitQueue& waiting, uint32_t milliseconds) {
+bool MXUserLockCore::Wait(Tarvex::System::EventWaitQueue& waiting, uint32_t milliseconds) {
    if (!IsMine()) {
       return false;
    }

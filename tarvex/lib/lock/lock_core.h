@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <mutex>
 
-#include "tarvex/lib/lock/wait_queue.h"
+#include "tarvex/lib/lock/event_wait_queue.h"
 
 // A mutex that knows its owner and counts its acquisitions. Exclusive and recursive locks stand on
 // it, and condition variables wait with it.
@@ -25,7 +25,7 @@ public:
 
    // Gives up all levels of the calling thread's hold, sleeps until woken or for the time, and
    // takes them back. False when the calling thread does not hold the lock.
-   bool Wait(MXUserWaitQueue& waiting, uint32_t milliseconds);
+   bool Wait(Tarvex::System::EventWaitQueue& waiting, uint32_t milliseconds);
 
 private:
    bool AcquireMutex();

@@ -6,13 +6,15 @@
 #include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/platform/event.h"
 
+namespace Tarvex::System {
+
 // Threads that wait for a signal, first in, first out: what condition variables stand on. Nobody
 // wakes without a signal.
-class MXUserWaitQueue {
+class EventWaitQueue {
 public:
-   MXUserWaitQueue() = default;
-   MXUserWaitQueue(const MXUserWaitQueue&) = delete;
-   MXUserWaitQueue& operator=(const MXUserWaitQueue&) = delete;
+   EventWaitQueue() = default;
+   EventWaitQueue(const EventWaitQueue&) = delete;
+   EventWaitQueue& operator=(const EventWaitQueue&) = delete;
 
    // `release` gives up the lock under which the caller has tested his condition. The thread is in
    // the queue by then, so that a signal which follows the test finds it. Negative for no limit.
@@ -26,7 +28,7 @@ public:
       }
       release();
       {
-         const Tarvex::WaitScope wait;
+         const WaitScope wait;
          self.event.Wait(timeout);
       }
       const std::lock_guard hold(_guard);
@@ -56,7 +58,7 @@ public:
 private:
    // Lives on the waiting thread's stack, and may be gone once it is neither queued nor guarded.
    struct Waiter {
-      Tarvex::Platform::Event event;
+      Platform::Event event;
       Waiter* previous = nullptr;
       Waiter* next = nullptr;
       bool queued = false;
@@ -85,3 +87,5 @@ private:
    Waiter* _first = nullptr;
    Waiter* _last = nullptr;
 };
+
+}  // namespace Tarvex::System
