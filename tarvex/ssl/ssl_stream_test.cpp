@@ -603,6 +603,30 @@ TEST_F(SslStreamTest, AStrangerDecidesAboutNoRevocationList) {
    EXPECT_EQ(warnings, 2);  // of the renewed authority's, too, before it was met
 }
 
+// Anybody can send one, and to follow it would cost a second of a processor.
+TEST_F(SslStreamTest, ChainsLongerThanAnybodyNeedsAreNotFollowed) {
+   std::string issuer = "root";
+   std::string chain;
+   for (int i = 0; i < 12; ++i) {
+      const std::string name = "authority" + std::to_string(i);
+      MakeCertificate(_folder, name,
+                      {.subject = "/CN=" + name, .issuer = issuer, .authority = true});
+      chain = Content(name + ".crt") + chain;
+      issuer = name;
+      if (i != 2 && i != 11) {
+         continue;
+      }
+      MakeCertificate(_folder, "member", {.subject = "/CN=Member", .issuer = issuer});
+      Put("member.crt", Content("member.crt") + chain);
+      _clientContext = MakeTlsContext(Path("member"));
+      CreateSSLContext(_serverContext->GetKeyStore(), true, _serverContext);
+      _serverContext->LoadVerifyLocations(Path("root.crt"), "");
+      ConnectSecurely();
+      Ref<System::BindingInfo> peer;
+      EXPECT_EQ(GetPeer(_server.Get(), peer)->IsTrusted(), i == 2);
+   }
+}
+
 TEST_F(SslStreamTest, TellsOnceHowARequestForACertificateFailed) {
    ConnectSecurely();
    const auto request = [this](const std::string& authority) {

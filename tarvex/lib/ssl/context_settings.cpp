@@ -51,4 +51,8 @@ void SSLApplySettings(SSL_CTX* context, const SSLContextSettings& settings) {
               return SSL_CTX_set1_curves_list(context, list.c_str()) == 1;
            });
    SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);
+   // Anybody can send a hundred certificates, and each is checked against all others and the
+   // revocation lists. No honest chain is nearly as long.
+   constexpr int kMostAuthoritiesBetween = 10;
+   SSL_CTX_set_verify_depth(context, kMostAuthoritiesBetween);
 }
