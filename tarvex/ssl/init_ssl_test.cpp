@@ -76,17 +76,24 @@ TEST_F(InitSslTest, WhoeverNeedsTheCryptoLibraryFirstGetsTheConfiguredOne) {
          << Output();
 }
 
-// Its own clean-up, registered by whoever used it before, would free what threads still use.
+// Its own clean-up, registered by whoever used it before, would free what threads still use. Where
+// nobody did, all that the host has registered since the start runs, and what it writes is kept.
 TEST_F(InitSslTest, TheProcessEndsBeforeTheCryptoLibraryIsCleanedUp) {
-   EXPECT_EQ(Run([] {
-                InitAppWith({});
-                atexit([] { _Exit(98); });
-                MakeContext();
-                exit(7);
-             }),
-             0)
-         << Output();
-   EXPECT_EQ(CountOf(Output(), "not using QuickExit()"), 1) << Output();
+   for (const bool isHostFirst : {true, false}) {
+      EXPECT_EQ(Run([isHostFirst] {
+                   InitAppWith({});
+                   atexit([] { _Exit(98); });
+                   if (isHostFirst) {
+                      std::string failure;
+                      Platform::LoadModule("libcrypto.so.3", failure);
+                   }
+                   MakeContext();
+                   exit(7);
+                }),
+                isHostFirst ? 0 : 98)
+            << Output();
+      EXPECT_EQ(CountOf(Output(), "not using QuickExit()"), 1) << Output();  // of the first
+   }
 }
 
 TEST_F(InitSslTest, NobodyUsesTheCryptoLibraryWithoutTheFipsModeAskedFor) {

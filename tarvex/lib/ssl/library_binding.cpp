@@ -140,6 +140,7 @@ void TellLibrary(const std::string& folder) {
 }
 
 void Bind(const char* libdir) TARVEX_REQUIRES(bindingMutex) {
+   const bool hasOtherUsers = FindLoadedModule(kCryptoFile) != nullptr;
    SSLLibraries libraries;
    if (!SSLOpenLibraries(libdir, libraries)) {
       Panic("%s: Failed to load OpenSSL libraries. libdir is %s\n", "SSLLoadSharedLibraries",
@@ -149,8 +150,11 @@ void Bind(const char* libdir) TARVEX_REQUIRES(bindingMutex) {
    // free what threads amid a handshake still use.
    Resolve<decltype(OPENSSL_init_crypto)>(libraries.crypto, "OPENSSL_init_crypto")(
          OPENSSL_INIT_NO_ATEXIT, nullptr);
-   // Others of the process may have come before, and have the clean-up registered.
-   StayFirstAtExit();
+   // They may have come before, and have the clean-up registered. Without them nothing that the
+   // host has registered is passed over.
+   if (hasOtherUsers) {
+      StayFirstAtExit();
+   }
    // Others wait meanwhile: nobody computes without FIPS mode.
    BindFunctions(libraries, true);
    if (fipsWanted) {

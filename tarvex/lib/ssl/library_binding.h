@@ -13,8 +13,8 @@ void SSLLoadSharedLibraries(const char* libdir);
 // Whether that has happened.
 bool SSLAreLibrariesLoaded();
 
-// Called when it does. The application defines it: its own end of the process then comes before
-// all that has been registered for that so far.
+// Called when it does, if the library was in the process already. The application defines it: its
+// own end of the process then comes before all that has been registered for that so far.
 void StayFirstAtExit();
 
 // The folder for whoever comes first. Warns when the library came from another one already.
