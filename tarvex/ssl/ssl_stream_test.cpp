@@ -355,8 +355,7 @@ TEST_F(SslStreamTest, AsksForACertificateAmidTraffic) {
       EXPECT_EQ(isReady.get(), "");
       auto all = std::async(std::launch::async, [&] {
          JoinPool();
-         const std::string text = ReadAll(_client.Get(), much.size());
-         return text + Read(_client.Get()).get();  // the request may lie behind it
+         return ReadAll(_client.Get(), much.size() + 3);  // the request may lie before the last
       });
       do {
          EXPECT_TRUE(receive());
