@@ -4,6 +4,7 @@
 
 #include "tarvex/platform/error.h"
 #include "tarvex/platform/path.h"
+#include "tarvex/platform/random.h"
 #include "tarvex/platform/thread.h"
 
 namespace Tarvex::Platform {
@@ -22,8 +23,14 @@ bool Lock(const FileDescriptor& file) {
 }
 
 bool Remove(const std::string& path, FileType type) {
-   return (type == FileType::kDirectory ? RemoveDirectory(path) : RemoveFile(path)) ||
-          GetLastError() == kErrorFileNotFound;
+   if ((type == FileType::kDirectory ? RemoveDirectory(path) : RemoveFile(path)) ||
+       GetLastError() == kErrorFileNotFound) {
+      return true;
+   }
+   // A full folder moves aside: to empty it could take for ever, and nobody may miss its files.
+   uint64_t number = 0;
+   return GetLastError() == kErrorDirectoryNotEmpty && FillRandom(&number, sizeof number) &&
+          RenameFile(path, path + '.' + std::to_string(number), false);
 }
 
 }  // namespace
@@ -67,12 +74,14 @@ bool ReplacementFile::ClearName() const {
       // The new contents of a file that nobody may write to, or another name of a running program.
       file = OpenFile(_path, kOpenRead | kOpenRegular, OpenAction::kOpen);
    }
+   FileStatus status;
    if (file) {
+      const bool isStrangers = GetFileStatus(file.Get(), status) && IsStranger(status.owner);
       // Whoever held the lock until now may have put this very file in place.
-      return Lock(file) && (!HasName(file, _path) || Remove(_path, FileType::kRegular));
+      return (isStrangers || Lock(file)) &&
+             (!HasName(file, _path) || Remove(_path, FileType::kRegular));
    }
    const int32_t error = GetLastError();
-   FileStatus status;
    if (error == kErrorFileNotFound) {
       return true;
    }
@@ -80,6 +89,16 @@ bool ReplacementFile::ClearName() const {
                           (status.type != FileType::kRegular ||
                            (error == kErrorAccessDenied && status.owner != geteuid()));
    return isStrange ? Remove(_path, status.type) : Fail(error);
+}
+
+// Whether a file of that user is no saver's, so that its lock keeps nobody out. Savers give theirs
+// to the target's owner before the last step, and some file systems give all to the folder's.
+bool ReplacementFile::IsStranger(uint32_t owner) const {
+   const auto owns = [&](const std::string& path) {
+      FileStatus status;
+      return GetFileStatus(path, status) && status.owner == owner;
+   };
+   return owner != geteuid() && !owns(_target) && !owns(std::string(ParentPath(_target)));
 }
 
 bool ReplacementFile::Commit() {

@@ -40,6 +40,7 @@ public:
 private:
    bool Create(uint32_t mode);
    bool ClearName() const;
+   bool IsStranger(uint32_t owner) const;
 
    std::string _target;
    std::string _path;

@@ -75,8 +75,24 @@ TEST_F(ReplacementFileTest, WhatOthersLayUnderTheNameIsNeitherUsedNorInTheWay) {
       EXPECT_EQ(Read("other"), "dear");
       EXPECT_EQ(List("."), (std::vector<std::string>{"other", "target"}));
    }
-   // Another user's, which cannot even be opened.
+   ASSERT_TRUE(std::filesystem::create_directories(NewPath() + "/full"));
+   ReplacementFile beside;
+   EXPECT_TRUE(Open(beside, _target) && beside.Commit());
+   EXPECT_EQ(List(".").size(), 3U);  // it has moved aside
+   for (const std::string& name : List(".")) {
+      if (name.starts_with(NewName())) {
+         std::filesystem::remove_all(_folder + "/" + name);
+      }
+   }
    if (geteuid() == 0) {
+      // Another user's, who keeps it locked.
+      ASSERT_EQ(mknod(NewPath().c_str(), S_IFREG | 0666, 0), 0);
+      ASSERT_EQ(chown(NewPath().c_str(), kNobody, kNobody), 0);
+      const FileDescriptor held = OpenFile(NewPath(), kOpenRead, OpenAction::kOpen);
+      ASSERT_TRUE(LockOpenFile(held.Get(), true));
+      ReplacementFile file;
+      EXPECT_TRUE(Open(file, _target) && file.Commit());
+      // Another user's, which cannot even be opened.
       const std::string theirs = _target + '.' + std::to_string(kNobody) + ".tmp";
       ASSERT_EQ(mknod(theirs.c_str(), S_IFREG, 0), 0);
       RunWithoutRoot([this] {
