@@ -140,6 +140,15 @@ ClientAuthorities LoadClientAuthorities(const std::string& path) {
    }
    found.contents = found.file->Get();
    if (!found.contents->failure.empty()) {
+      if (found.contents->number == 1) {
+         // Never read so far. A host may make the path of what a client says, so it leaves no
+         // trace.
+         const Platform::MutexLock lock(mutex);
+         const auto entry = loaded.find(native);
+         if (entry != loaded.end() && entry->second.file == found.file) {
+            loaded.erase(entry);
+         }
+      }
       throw SSLException(found.contents->failure.c_str());
    }
    if (found.contents->certificates.empty()) {

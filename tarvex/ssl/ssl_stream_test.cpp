@@ -1,6 +1,7 @@
 #include "tarvex/ssl/ssl_stream.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <boost/asio/ssl/context.hpp>
 #include <future>
@@ -624,6 +625,22 @@ TEST_F(SslStreamTest, ChainsLongerThanAnybodyNeedsAreNotFollowed) {
       Ref<System::BindingInfo> peer;
       EXPECT_EQ(GetPeer(_server.Get(), peer)->IsTrusted(), i == 2);
    }
+}
+
+// A host may make the path of what a client says.
+TEST_F(SslStreamTest, RequestsWithMissingFilesLeaveNoTrace) {
+   ConnectSecurely();
+   const auto request = [this](int count) {
+      for (int i = 0; i < count; ++i) {
+         auto [done, isDone] = Expect();
+         _server->AsyncRenegotiate(Path("missing" + std::to_string(i)), {}, done);
+         EXPECT_NE(isDone.get(), "");
+      }
+   };
+   request(100);
+   const size_t before = mallinfo2().uordblks;
+   request(3000);
+   EXPECT_LT(mallinfo2().uordblks, before + 1'000'000);
 }
 
 TEST_F(SslStreamTest, TellsOnceHowARequestForACertificateFailed) {
