@@ -46,6 +46,16 @@ struct ProcessSettings {
    bool checkCrl TARVEX_GUARDED_BY(mutex) = false;
 };
 
+// A host may have put a store of its own in the place of the context's.
+RevocationLists& GetLists(X509_STORE* store) {
+   if (!RevocationLists::Of(store)) {
+      const auto lists = std::make_shared<RevocationLists>();
+      lists->IncludeOthers();
+      RevocationLists::Attach(store, lists);
+   }
+   return *RevocationLists::Of(store);
+}
+
 ProcessSettings& GetProcessSettings() {
    static auto& settings = *new ProcessSettings;
    return settings;
@@ -141,11 +151,11 @@ void SSLContextImpl::LoadVerifyLocations(const std::string& caFile, const std::s
       for (const X509Handle& certificate : contents->certificates) {
          Check(X509_STORE_add_cert(store, certificate.get()) == 1);
       }
-      RevocationLists::Of(store)->AddFile(path, file);
+      GetLists(store).AddFile(path, file);
    });
    load(caPath, [this, store](const std::string& path) {
       Check(SSL_CTX_load_verify_dir(_context->native_handle(), path.c_str()) == 1);
-      RevocationLists::Of(store)->AddFolders(path);
+      GetLists(store).AddFolders(path);
    });
 }
 

@@ -220,5 +220,15 @@ TEST_F(SslContextTest, AllowsTheProtocolsOfItsSettings) {
    }
 }
 
+TEST_F(SslContextTest, LoadsAuthoritiesIntoAStoreOfTheHost) {
+   MakeCertificate(_folder, "root", {.subject = "/CN=Root", .authority = true});
+   Ref<SSLContext> context;
+   CreateSSLContext(Trusting({}).Get(), false, context);
+   SSL_CTX* const native = Handle(context);
+   SSL_CTX_set_cert_store(native, X509_STORE_new());
+   context->LoadVerifyLocations(Path("root.crt"), _folder);
+   EXPECT_EQ(sk_X509_OBJECT_num(X509_STORE_get0_objects(SSL_CTX_get_cert_store(native))), 1);
+}
+
 }  // namespace
 }  // namespace Tarvex::Ssl
