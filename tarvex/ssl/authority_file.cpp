@@ -17,6 +17,7 @@ int HasNoPassPhrase(char*, int, int, void*) {
 void Read(const std::string& path, AuthorityFile::Contents& contents) {
    const CryptoErrorScope errors;
    const BioHandle file(BIO_new_file(path.c_str(), "r"));
+   contents.isOpened = file != nullptr;
    const InfoHandle read(
          file ? PEM_X509_INFO_read_bio(file.get(), nullptr, HasNoPassPhrase, nullptr) : nullptr,
          [](STACK_OF(X509_INFO) * infos) { sk_X509_INFO_pop_free(infos, X509_INFO_free); });
@@ -53,7 +54,7 @@ std::shared_ptr<const AuthorityFile::Contents> AuthorityFile::Get() {
    auto contents = std::make_shared<Contents>();
    {
       const Platform::MutexLock lock(_mutex);
-      if (_contents && (_isBeingRead || IsSame(status, _status))) {
+      if (_contents && (_isBeingRead || (_contents->isOpened && IsSame(status, _status)))) {
          return _contents;
       }
       isReader = !std::exchange(_isBeingRead, true);
@@ -77,9 +78,12 @@ std::shared_ptr<const AuthorityFile::Contents> AuthorityFile::Get() {
    const Platform::MutexLock lock(_mutex);
    _isBeingRead = false;
    _status = status;
-   _contents = contents;
+   // The same failure once more is no other reading, which would be told again.
+   if (!_contents || contents->isOpened || contents->failure != _contents->failure) {
+      _contents = contents;
+   }
    _wasRead.NotifyAll();
-   return contents;
+   return _contents;
 }
 
 }  // namespace Tarvex::Ssl

@@ -11,13 +11,15 @@
 namespace Tarvex::Ssl {
 
 // A PEM file of authorities, of their revocation lists, or of both. It is read when it is first
-// needed, and again when it has changed.
+// needed, and again when it has changed. One that could not even be opened is tried each time,
+// since descriptors or rights may have been missing.
 class AuthorityFile {
 public:
    struct Contents {
       std::vector<X509Handle> certificates;
       std::vector<CrlHandle> lists;
       std::string failure;  // why there is nothing: the file could not be read to its end
+      bool isOpened = false;
       uint64_t number = 0;  // of the reading
    };
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <malloc.h>
+#include <sys/resource.h>
 
 #include <boost/asio/ssl/context.hpp>
 #include <future>
@@ -641,6 +642,28 @@ TEST_F(SslStreamTest, RequestsWithMissingFilesLeaveNoTrace) {
    const size_t before = mallinfo2().uordblks;
    request(3000);
    EXPECT_LT(mallinfo2().uordblks, before + 1'000'000);
+}
+
+// Out of descriptors, or before the administrator has given the right to read it.
+TEST_F(SslStreamTest, AFileThatCouldNotBeOpenedIsTriedAgain) {
+   ConnectSecurely();
+   auto read = Read(_client.Get());
+   auto answers = Read(_server.Get());
+   const auto request = [this] {
+      auto [done, isDone] = Expect();
+      _server->AsyncRenegotiate(Path("root.crt"), {}, done);
+      return isDone.get();
+   };
+   EXPECT_EQ(request(), "");
+   Put("root.crt", Content("root.crt") + "\n");
+   rlimit limit{};
+   getrlimit(RLIMIT_NOFILE, &limit);
+   const rlimit none{0, limit.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &none);
+   const std::string refused = request();
+   setrlimit(RLIMIT_NOFILE, &limit);
+   EXPECT_NE(refused, "");
+   EXPECT_EQ(request(), "");
 }
 
 TEST_F(SslStreamTest, TellsOnceHowARequestForACertificateFailed) {
