@@ -1,11 +1,9 @@
 #include "tarvex/platform/socket.h"
 
 #include <fcntl.h>
-#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
-#include <sys/ioctl.h>
 #include <sys/sendfile.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -125,19 +123,14 @@ bool HasPeerEnded(int socket) {
    return poll(&end, 1, 0) > 0;
 }
 
-void ResetOnClose(int socket) {
-   int sent = 0;
-   if (ioctl(socket, SIOCOUTQ, &sent) == 0 && sent == 0) {
-      const linger none{1, 0};
-      setsockopt(socket, SOL_SOCKET, SO_LINGER, &none, sizeof none);
-   }
+void FreePortOnClose(int socket) {
+   // The connection is forgotten as soon as the peer has got its end.
+   SetNumber(socket, IPPROTO_TCP, TCP_LINGER2, -1);
 }
 
-bool ResetsOnClose(int socket) {
-   linger set{0, 0};
-   socklen_t size = sizeof set;
-   return getsockopt(socket, SOL_SOCKET, SO_LINGER, &set, &size) == 0 && set.l_onoff &&
-          set.l_linger == 0;
+bool FreesPortOnClose(int socket) {
+   int32_t time = 0;
+   return GetNumber(socket, IPPROTO_TCP, TCP_LINGER2, time) && time < 0;
 }
 
 bool SetKeepAlive(int socket, bool enabled) {

@@ -33,11 +33,12 @@ bool SetSocketOption(int socket, int32_t level, int32_t name, const char* value,
 // Whether the other side has ended the connection, or its sending, be it behind input that is still
 // to be read.
 bool HasPeerEnded(int socket);
-// Lets the close that follows reset the connection, unless something sent has not arrived yet. The
-// side that closes first in the ordinary way keeps its port for a minute.
-void ResetOnClose(int socket);
+// Lets the close that follows free the port once the peer has got all that was sent. The side that
+// closes first in the ordinary way keeps its port for a minute. Not after a shutdown: a peer that
+// answers at once would leave the port taken.
+void FreePortOnClose(int socket);
 // Whether it will.
-bool ResetsOnClose(int socket);
+bool FreesPortOnClose(int socket);
 
 // How much may wait in the socket, beyond what is on its way, before it has no more room for a
 // write; 0 for the system's usual. There is room again when half of that has gone.

@@ -63,7 +63,7 @@ void Forwarder::Close() {
    if (_serverStream) {
       if (_answers.IsIdle()) {
          // Else each client that leaves would cost a port, and there are no 500 a second of them.
-         System::ResetOnClose(_serverStream.Get());
+         System::FreePortOnClose(_serverStream.Get());
       }
       _serverStream->Close();
    }

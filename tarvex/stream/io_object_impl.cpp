@@ -75,9 +75,8 @@ void StreamIoObjectImpl<NativeStream>::Close() {
          // First, so that what is pending ends as canceled and not as if the peer had closed, and
          // no thread wakes up for what follows.
          Platform::FileDescriptor descriptor(_stream.release(error));
-         // A peer that answered the end with its own before the reset would leave the port taken.
-         const bool isReset = !_isWatched && Platform::ResetsOnClose(descriptor.Get());
-         _shutdownError = isReset || Platform::ShutDownSocket(descriptor.Get()) == 0
+         const bool freesPort = !_isWatched && Platform::FreesPortOnClose(descriptor.Get());
+         _shutdownError = freesPort || Platform::ShutDownSocket(descriptor.Get()) == 0
                                 ? error_code()
                                 : MakeServiceError(Platform::GetLastError());
          if (_isWatched) {

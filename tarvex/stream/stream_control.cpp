@@ -90,9 +90,9 @@ void ProbePeer(Stream* stream, int64_t interval) {
    }
 }
 
-void ResetOnClose(Stream* stream) {
+void FreePortOnClose(Stream* stream) {
    if (const Ref<StreamIoObject> object = GetIoObject(stream)) {
-      object->UseNativeHandle([](int32_t socket) { Platform::ResetOnClose(socket); });
+      object->UseNativeHandle([](int32_t socket) { Platform::FreePortOnClose(socket); });
    }
 }
 

@@ -31,7 +31,7 @@ bool HasPeerEnded(Stream* stream);
 void ProbePeer(Stream* stream, int64_t interval);
 // For a connection on which all has been said: its close frees the port at once. The peer reads to
 // the end as ever, but can't write any more.
-void ResetOnClose(Stream* stream);
+void FreePortOnClose(Stream* stream);
 // What messages call the pipe, in place of a name that is a secret. Before the connect.
 void SetShownName(NamedPipeClientStream* pipe, const std::string& name);
 

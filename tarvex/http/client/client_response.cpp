@@ -210,9 +210,9 @@ void ClientResponseImpl::Close() {
       if (_state == State::kEndedClean &&
           GetStatus().code != ResponseCode::SwitchingProtocols.code) {
          if (auto* const pooled = dynamic_cast<HttpConnectionPoolImpl::Cnx*>(source.stream.Get())) {
-            pooled->ResetOnClose();
+            pooled->FreePortOnClose();
          } else {
-            System::ResetOnClose(source.stream.Get());
+            System::FreePortOnClose(source.stream.Get());
          }
       }
       source.stream->Close();

@@ -29,7 +29,7 @@ HttpConnectionPoolImpl::Cnx::Cnx(HttpConnectionPoolImpl* pool, ConnectionSpec* s
 void HttpConnectionPoolImpl::Cnx::FinalDecRef() {
    if (_stream) {
       if (IsIdle()) {
-         ResetOnClose();
+         FreePortOnClose();
       }
       _stream->Close();
    }

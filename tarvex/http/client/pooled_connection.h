@@ -36,8 +36,8 @@ public:
    }
    std::string ToString() const override { return _stream ? _stream->ToString() : "(null)"; }
 
-   // As System::ResetOnClose.
-   void ResetOnClose() { System::ResetOnClose(_stream.Get()); }
+   // As System::FreePortOnClose.
+   void FreePortOnClose() { System::FreePortOnClose(_stream.Get()); }
 
    // What has arrived, without waiting; as System::TryRead.
    int32_t TryRead(char* buffer, int32_t length) {
