@@ -10,6 +10,7 @@
 #include "tarvex/core/read_setting.h"
 #include "tarvex/core/string_util.h"
 #include "tarvex/proxy/connections_per_endpoint_impl.h"
+#include "tarvex/stream/peer_warning.h"
 
 namespace Tarvex::Http {
 
@@ -135,7 +136,7 @@ bool ConnectionsPerEndpointImpl::IncrementConnectionsPerEndpoint(const std::stri
             "IncrementConnectionsPerEndpoint: endpoint \"%1\" not found", name);
    }
    if (!isAdmitted) {
-      LogTo(_logger.Get(), Logger::kWarning,
+      LogTo(_logger.Get(), System::GetPeerWarningLevel("limit", name),
             "IncrementConnectionsPerEndpoint: Max connections limit (%1) for endpoint \"%2\" is "
             "reached!",
             entry.limit, name);

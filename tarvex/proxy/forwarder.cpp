@@ -3,6 +3,7 @@
 #include "tarvex/core/system_factory.h"
 #include "tarvex/proxy/proxy_req_handler.h"
 #include "tarvex/proxy/ready_io.h"
+#include "tarvex/stream/peer_warning.h"
 
 namespace Tarvex::Http {
 
@@ -40,8 +41,8 @@ void Forwarder::StartConnect() {
 
 void Forwarder::OnConnected(const Exception* exception) {
    if (exception) {
-      LogTo(_logger.Get(), Logger::kWarning, "Connection to %1 failed with error %2.", _description,
-            exception);
+      LogTo(_logger.Get(), System::GetPeerWarningLevel("connect", _description),
+            "Connection to %1 failed with error %2.", _description, exception);
    } else {
       LogTo(_logger.Get(), Logger::kVerbose, "Connected to %1 over %2", _description,
             _serverStream);
@@ -89,8 +90,8 @@ bool Forwarder::WriteToServer(std::string_view run) {
    return WriteNow(_serverStream.Get(), run, [&] {
       return Bind([this](Exception* exception) TARVEX_REQUIRES(thisConnection) {
          if (exception) {
-            LogTo(_logger.Get(), Logger::kWarning, "Write to %1 failed with error %2", _description,
-                  exception);
+            LogTo(_logger.Get(), System::GetPeerWarningLevel("write", _description),
+                  "Write to %1 failed with error %2", _description, exception);
          }
          _handler->OnRequestWritten(exception == nullptr);
       });
@@ -157,7 +158,7 @@ bool Forwarder::WriteToClient(int32_t length) {
 
 bool Forwarder::OnClientWritten() {
    if (_isOutOfStep) {
-      LogTo(_logger.Get(), Logger::kWarning,
+      LogTo(_logger.Get(), System::GetPeerWarningLevel("pipeline", _description),
             "Server %1 sent data unexpectedly - error in pipeline.", _description);
       _handler->OnForwarderEnded(this);
       return false;
@@ -168,12 +169,14 @@ bool Forwarder::OnClientWritten() {
 void Forwarder::OnServerEnd(const Exception* exception) {
    const bool isPending = !_answers.IsIdle() && !_answers.EndsWithConnection();
    if (exception) {
-      LogTo(_logger.Get(), isPending ? Logger::kWarning : Logger::kInfo,
+      LogTo(_logger.Get(),
+            isPending ? System::GetPeerWarningLevel("read", _description) : Logger::kInfo,
             isPending ? "Read from server %1 with pending response, failed with error %2."
                       : "Read from server %1 failed with error %2",
             _description, exception);
    } else {
-      LogTo(_logger.Get(), isPending ? Logger::kWarning : Logger::kVerbose,
+      LogTo(_logger.Get(),
+            isPending ? System::GetPeerWarningLevel("end", _description) : Logger::kVerbose,
             isPending ? "Server %1 disconnected with a response pending" : "Server %1 disconnected",
             _description);
    }

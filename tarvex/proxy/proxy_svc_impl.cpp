@@ -1,6 +1,7 @@
 #include "tarvex/proxy/proxy_svc_impl.h"
 
 #include "tarvex/core/app_settings.h"
+#include "tarvex/core/rare_line.h"
 #include "tarvex/core/read_setting.h"
 #include "tarvex/proxy/audit_event.h"
 #include "tarvex/proxy/head_rewriting.h"
@@ -230,7 +231,8 @@ bool ProxySvcImpl::OnAccepted() {
    if (count < _maxConnections) {
       return true;
    }
-   LogTo(_logger.Get(), Logger::kWarning,
+   static Service::RareLine line;
+   LogTo(_logger.Get(), line.GetLevel(Logger::kWarning, Logger::kVerbose),
          "Num handlers (%1) exceed max allowed (%2). Throttling accept", count, _maxConnections);
    return false;
 }

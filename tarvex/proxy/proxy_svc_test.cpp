@@ -589,6 +589,29 @@ TEST_F(ProxySvcTest, WarnsOfNothingThatClientsDo) {
    EXPECT_EQ("", GetWarnings(log));
 }
 
+// Each client can cause these warnings as often as it likes.
+TEST_F(ProxySvcTest, ABackEndThatIsDownFillsNoLog) {
+   Start();
+   for (const char* const name : {"/down", "/too"}) {
+      _proxy->AddEndpoint(
+            MakeRef<LocalServiceSpec>(name, EndpointSpec::Allow, FindFreePort()).Get());
+   }
+   const CapturedLog log;
+   for (int i = 0; i < 20; ++i) {
+      Exchange(MakeRequest(i % 2 == 0 ? "GET /down" : "GET /too"));
+      RawConnection client(_port);
+      client.Send(MakeRequest("GET /a"));
+      _a.Accept().ReadUntil("\r\n\r\n");
+      client.ReadAll();
+   }
+   const std::string warnings = GetWarnings(log);
+   // Two back ends that are down, each with an address of both families, and one that hangs up.
+   EXPECT_GE(7, std::count(warnings.begin(), warnings.end(), '\n')) << warnings;
+   for (const char* const name : {"(/down)", "(/too)", "(/a)"}) {
+      EXPECT_NE(std::string::npos, warnings.find(name)) << warnings;
+   }
+}
+
 TEST_F(ProxySvcTest, ClosesWhatIsStillConnectingWhenTheClientLeaves) {
    const Ref<LimiterOfOne> limiter = MakeRef<LimiterOfOne>();
    Start(limiter.Get());

@@ -6,6 +6,7 @@
 #include "tarvex/core/system_factory.h"
 #include "tarvex/proxy/endpoint_table.h"
 #include "tarvex/proxy/own_answers.h"
+#include "tarvex/stream/peer_warning.h"
 #include "tarvex/stream/stream_control.h"
 #include "tarvex/system/clock.h"
 
@@ -156,7 +157,7 @@ void TunnelHandlerImpl::FailConnect(const std::string& target, const char* error
       }
    }
    const std::string message = "Error connecting tunnel on " + target;
-   LogTo(_logger.Get(), Logger::kWarning, "%1: %2", message, error);
+   LogTo(_logger.Get(), System::GetPeerWarningLevel("tunnel", target), "%1: %2", message, error);
    SendErrorResponse({ResponseCode::ServiceUnavailable.code,
                       ASPrint("%1 (%2)", ResponseCode::ServiceUnavailable.reason, message)});
 }
@@ -276,7 +277,7 @@ void TunnelHandlerImpl::LookForClient(uint64_t write) {
          WatchClient();
          return;
       }
-      LogTo(_logger.Get(), Logger::kWarning,
+      LogTo(_logger.Get(), System::GetPeerWarningLevel("tunnel stuck", _spec->_serverNamespace),
             "The client %1 has gone, and the server %2 does not take what it has sent.",
             AsObject(_clientStream), AsObject(_serverStream));
    }
@@ -309,8 +310,8 @@ void TunnelHandlerImpl::OnServerWrite(Exception* exception) {
    const MutexLock lock(_mutex);
    _serverWriting = false;
    if (exception && _phase == Phase::kCopying) {
-      LogTo(_logger.Get(), Logger::kWarning, "Error on write to server %1: %2",
-            AsObject(_serverStream), exception);
+      LogTo(_logger.Get(), System::GetPeerWarningLevel("tunnel write", _spec->_serverNamespace),
+            "Error on write to server %1: %2", AsObject(_serverStream), exception);
       _serverDeaf = true;
    }
    if (!_received.empty()) {
@@ -348,8 +349,8 @@ void TunnelHandlerImpl::OnServerRead(Exception* exception, int32_t length) {
          return;
       }
       if (exception) {
-         LogTo(_logger.Get(), Logger::kWarning, "Error on read from server %1: %2",
-               AsObject(_serverStream), exception);
+         LogTo(_logger.Get(), System::GetPeerWarningLevel("tunnel read", _spec->_serverNamespace),
+               "Error on read from server %1: %2", AsObject(_serverStream), exception);
       } else {
          LogTo(_logger.Get(), Logger::kTrivia,
                "The server %1 has closed the connection to the tunnel.", AsObject(_serverStream));

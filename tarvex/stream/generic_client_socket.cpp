@@ -10,6 +10,7 @@
 #include "tarvex/pool/work_binder.h"
 #include "tarvex/stream/error_codes.h"
 #include "tarvex/stream/io_log.h"
+#include "tarvex/stream/peer_warning.h"
 
 namespace Tarvex::System {
 
@@ -17,6 +18,21 @@ using boost::system::error_code;
 using Service::LogDefault;
 using Service::Logger;
 using Service::LogTo;
+
+namespace {
+
+std::string DescribePeer(StreamSocketObject* socket) {
+   const std::type_info* kind = nullptr;
+   Ref<BindingInfo> local, peer;
+   try {
+      socket->FetchBindingInfo(kind, local, peer);
+   } catch (const Exception&) {
+      // It has none.
+   }
+   return peer ? peer->ToString() : "";
+}
+
+}  // namespace
 
 void GenericClientSocket::CheckNew() const {
    if (_connectionState != ConnectionState::kNew) {
@@ -196,8 +212,8 @@ void GenericClientSocket::SocketConnected(const error_code& error) {
       socket.Swap(_attempt);
    }
    if (error) {
-      LogDefault(Logger::kWarning, "Failed to connect socket; %1, e: %2(%3)", socket, error.value(),
-                 error.message());
+      LogDefault(GetPeerWarningLevel("connect", DescribePeer(socket.Get())),
+                 "Failed to connect socket; %1, e: %2(%3)", socket, error.value(), error.message());
       LogTo(ioLog, Logger::kVerbose, "Close; %1", socket);
       socket->Close();
       ConnectNext(error);
