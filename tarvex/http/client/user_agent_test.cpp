@@ -132,17 +132,18 @@ TEST(UserAgent, SendsNothingBehindARequestThatEndsTheConnection) {
 // With some 28,000 ports and a minute for each, 500 refusals a second were the end.
 TEST(UserAgent, AnAnswerThatEndsTheConnectionCostsNoPort) {
    std::promise<ConnectionLeft> made;
-   std::promise<void> seen;
+   std::promise<ssize_t> ended;
    ScriptedServer server([&](Connection& connection, int) {
       connection.ReadHead();
       made.set_value(ConnectionLeft(connection.GetSocket()));
       connection.Send("HTTP/1.1 404 Not Found\r\nContent-Length: 2\r\n\r\nno");
-      seen.get_future().wait();
+      char end;
+      ended.set_value(recv(connection.GetSocket(), &end, 1, 0));
    });
    EXPECT_EQ("no", Fetch(MakeAgent(MakeSpec(server)), MakeRequest()));
    const ConnectionLeft left = made.get_future().get();
+   EXPECT_EQ(0, ended.get_future().get());  // no reset, which servers would log
    EXPECT_TRUE(WaitUntil([&] { return !left.IsThere(); }));
-   seen.set_value();
 }
 
 TEST(UserAgent, RefusesToWorkWithoutThreads) {
