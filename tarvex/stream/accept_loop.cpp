@@ -53,9 +53,17 @@ void AcceptLoop::Fail(ServerSocket* socket, int64_t retryDelay, const Exception&
 
 bool AcceptLoop::IsNews(const std::string& failure) {
    const Platform::MutexLock lock(_mutex);
-   const bool isNews = failure != _lastFailure;
+   if (failure.empty()) {
+      _hasClientCome = true;
+      return false;
+   }
+   if (failure == _lastFailure && !(_hasClientCome && _silence.IsOver())) {
+      return false;
+   }
    _lastFailure = failure;
-   return isNews;
+   _hasClientCome = false;
+   _silence = Platform::Deadline(std::chrono::minutes(1));
+   return true;
 }
 
 }  // namespace Tarvex::System

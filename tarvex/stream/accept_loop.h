@@ -3,6 +3,7 @@
 #include <string>
 
 #include "tarvex/core/stream.h"
+#include "tarvex/platform/deadline.h"
 #include "tarvex/platform/mutex.h"
 
 namespace Tarvex::System {
@@ -22,7 +23,8 @@ protected:
    // Follows each OnAccepted, with the client's stream or the reason why there is none.
    virtual void OnReady(Stream* stream, Exception* error) = 0;
    // No client has come. After a final failure the loop has ended. Others are tried again, and are
-   // told once until a client comes or the reason changes: a log would see nothing else.
+   // told once until the reason changes, or a client has come and a minute has passed: where
+   // clients take turns with failures, a log would see nothing else.
    virtual void OnAcceptFailed(const Exception& error, bool isFinal) = 0;
 
 private:
@@ -32,6 +34,8 @@ private:
 
    Platform::Mutex _mutex;
    std::string _lastFailure TARVEX_GUARDED_BY(_mutex);
+   bool _hasClientCome TARVEX_GUARDED_BY(_mutex) = false;
+   Platform::Deadline _silence TARVEX_GUARDED_BY(_mutex);
 };
 
 }  // namespace Tarvex::System

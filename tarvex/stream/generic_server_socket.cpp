@@ -52,9 +52,10 @@ void GenericServerSocket::Acceptor::Completed(const error_code& error) {
       isNews = std::exchange(_lastError, error) != error;
    }
    if (error) {
-      // Whoever accepts tries again all the time.
+      // Whoever accepts tries again all the time, and clients may take turns with failures.
       const bool isClosed = error == MakeServiceError(Platform::kErrorOperationAborted);
-      LogDefault(isNews && !isClosed ? Logger::kWarning : Logger::kVerbose,
+      LogDefault(isNews && !isClosed ? _failureLine.GetLevel(Logger::kWarning, Logger::kVerbose)
+                                     : Logger::kVerbose,
                  "Failed to accept connection; %1, e: %2(%3)", _object, error.value(),
                  error.message());
    }

@@ -3,6 +3,7 @@
 #include <deque>
 #include <vector>
 
+#include "tarvex/core/rare_line.h"
 #include "tarvex/core/stream.h"
 #include "tarvex/core/weak_link.h"
 #include "tarvex/stream/address_resolver.h"
@@ -92,6 +93,7 @@ private:
    Ref<WeakLink> _owner TARVEX_GUARDED_BY(this);
    Ref<StreamSocketObject> _pendingSocket TARVEX_GUARDED_BY(this);
    boost::system::error_code _lastError TARVEX_GUARDED_BY(this);
+   Service::RareLine _failureLine;
 };
 
 }  // namespace Tarvex::System

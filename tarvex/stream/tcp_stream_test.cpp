@@ -18,6 +18,7 @@
 #include "tarvex/core/system_factory.h"
 #include "tarvex/platform/impersonation.h"
 #include "tarvex/pool/work_binder.h"
+#include "tarvex/stream/accept_loop.h"
 #include "tarvex/stream/generic_client_socket.h"
 #include "tarvex/stream/generic_server_socket.h"
 #include "tarvex/stream/keep_alive.h"
@@ -526,6 +527,40 @@ TEST_F(TcpStreamTest, CallersWaitWhenThereAreNoDescriptorsForThem) {
 }
 
 #endif
+
+// With one descriptor left, clients take turns with failures for hours.
+TEST_F(TcpStreamTest, FailingAcceptsFillNoLogWhenClientsComeInBetween) {
+   class Flapping : public ObjectImpl, public virtual ServerSocket {
+   public:
+      void Accept(Ref<Stream>&) override {}
+      void AsyncAccept(const AcceptCallback&) override {}
+      void AsyncAccept(const Functor<void, ServerSocket*, Exception*>& accepted,
+                       const Functor<void, Stream*, Exception*>&) override {
+         Exception full("Too many sockets are open.");
+         CanceledException closed;
+         ++accepts;
+         accepted(this, accepts == 21 ? &closed : accepts % 2 == 0 ? &full : nullptr);
+      }
+      void Close() override {}
+
+      std::atomic<int> accepts{0};
+   };
+   class Loop : public ObjectImpl, public AcceptLoop {
+   public:
+      void Start(ServerSocket* socket) { AcceptNext(socket, 0); }
+      bool OnAccepted() override { return true; }
+      void OnReady(Stream*, Exception*) override {}
+      void OnAcceptFailed(const Exception&, bool isFinal) override {
+         ++(isFinal ? ends : failures);
+      }
+
+      std::atomic<int> failures{0}, ends{0};
+   };
+   const Ref<Loop> loop(new Loop);
+   loop->Start(Ref<Flapping>(new Flapping).Get());
+   EXPECT_TRUE(WaitUntil([&] { return loop->ends == 1; }));
+   EXPECT_EQ(1, loop->failures);
+}
 
 TEST_F(TcpStreamTest, KeepAliveReachesTheSocket) {
    Service::GetServerKeepAliveSettings() = {true, 30'000'000, 1, 4};
