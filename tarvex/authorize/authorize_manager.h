@@ -280,7 +280,7 @@ private:
 
    // Start-up.
    void LoadRoles();
-   void LoadAndValidatePermissions(StartupHelper& helper);
+   void LoadAndValidatePermissions(StartupHelper& helper) TARVEX_REQUIRES(this);
    void LoadACE(const Ref<ACEData>& record, std::vector<Unfit>& unfit) TARVEX_REQUIRES(this);
    std::set<int32_t> FindSharedNumbers(const std::list<Ref<ACEData>>& records) const;
    static void TellOfRemoved(const ACEData& record, StartupHelper::Reason reason,

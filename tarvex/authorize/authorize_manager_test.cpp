@@ -593,7 +593,10 @@ TEST_F(AuthorizeManagerTest, KeepsThePrivilegesOfAPluginThatIsNotLoaded) {
    PrivSet set = SetOf({"Doc.B"});
    manager->ModifyRole(1, "author", set, false, false);
    EXPECT_EQ(storage->stored.roles[1].privileges, (std::list<std::string>{"Doc.B", "Plugin.Use"}));
-   // Nobody gets them by giving the role meanwhile.
+   // Nobody gets them by giving the role meanwhile, nor by one that is to have the others alone.
+   int32_t exact = 0;
+   EXPECT_FALSE(manager->FindOrCreateEphemeralRole("exact", set, exact));
+   EXPECT_EQ(exact, 2);
    Grant("b", "bob", 2);
    const Ref<Session> bob = Connect("bob");
    model->session = bob.Get();
@@ -944,6 +947,36 @@ TEST_F(AuthorizeManagerTest, KeepsTheRestOfAListWhenTheDirectoryFails) {
 }
 
 // --- Threads ---
+
+TEST_F(AuthorizeManagerTest, GivesRightsToWhoLogsOnWhileItStarts) {
+   Store(2, "a", "alice", 1);
+   std::atomic<bool> stop{false};
+   std::atomic<int> shutOut{0};
+   std::vector<std::thread> threads;
+   for (int i = 0; i < 3; ++i) {
+      threads.emplace_back([&] {
+         Ref<AuthorizeManager> started;
+         while (!stop) {
+            const Ref<AuthorizeManager> before = started;
+            AuthorizeManager::GetInstance(started);
+            if (started && started != before) {
+               Ref<Session> session;
+               CreateSession(-1, session);
+               started->AddConnection(session.Get(), "alice", nullptr, false);
+               shutOut += !started->HasPrivilege(session.Get(), "Doc.A");
+            }
+         }
+      });
+   }
+   for (int i = 0; i < 5000; ++i) {
+      Start();
+   }
+   stop = true;
+   for (std::thread& thread : threads) {
+      thread.join();
+   }
+   EXPECT_EQ(shutOut, 0);
+}
 
 TEST_F(AuthorizeManagerTest, AnswersWhileRightsChange) {
    Start();

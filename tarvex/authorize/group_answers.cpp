@@ -26,10 +26,10 @@ GroupLookups::Lookup GroupLookups::Get(const std::string& group, uint64_t since,
    Lookup lookup{GetNextStamp(), Match::kYes, nullptr};
    try {
       directory.GetUserInfo(group, true, lookup.info);
-   } catch (const AuthUserUnresolvedException&) {
-      lookup.exists = Match::kUnknown;
    } catch (const AuthUserNotFoundException&) {
       lookup.exists = Match::kNo;
+   } catch (const std::exception&) {
+      lookup.exists = Match::kUnknown;
    }
    const Platform::MutexLock lock(_mutex);
    Lookup& latest = _lookups.try_emplace(group, lookup).first->second;
@@ -75,9 +75,9 @@ void GroupAnswers::Ask(const std::string& name, const Group& group, Member& memb
          match = _directory.IsGroupMember(lookup.info.Get(), member._user, member._token.Get())
                        ? Match::kYes
                        : Match::kNo;
-      } catch (const AuthUserException& exception) {
+      } catch (const std::exception&) {
          LogTo(_logger, Logger::kError, "[ACL] Failed to determine group membership for %1",
-               exception.user);
+               member._user);
          match = Match::kUnknown;
       }
    }

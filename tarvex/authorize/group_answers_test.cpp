@@ -2,9 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <latch>
 #include <thread>
 
+#include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/testing/authorize_host.h"
+#include "tarvex/testing/joined_pool.h"
+#include "tarvex/testing/wait_until.h"
 
 using namespace AuthorizeHost;
 
@@ -12,8 +16,9 @@ namespace {
 
 // What a logon has made: who the user is, and the groups that were known by then.
 struct Token : public ObjectImpl, public virtual System::AuthTokenHelper {
-   Token(uint32_t user, std::set<std::string> names)
-         : identity{user, 100, {static_cast<uint32_t>(names.size())}}, names(std::move(names)) {}
+   Token(uint32_t user, std::set<std::string> names, bool isFromPeer)
+         : identity{user, 100, {static_cast<uint32_t>(names.size())}, isFromPeer},
+           names(std::move(names)) {}
    void* GetToken() override { return &identity; }
 
    Platform::Identity identity;
@@ -47,12 +52,12 @@ protected:
       Start();
    }
 
-   Ref<Session> LogOn(const std::string& user, uint32_t number, std::set<std::string> groups) {
+   Ref<Session> LogOn(const std::string& user, uint32_t number, std::set<std::string> groups,
+                      bool isFromPeer = false) {
       Ref<Session> session;
       CreateSession(-1, session);
-      manager->AddConnection(session.Get(), user,
-                             Ref<System::AuthTokenHelper>(new Token(number, std::move(groups))),
-                             false);
+      const Ref<System::AuthTokenHelper> token(new Token(number, std::move(groups), isFromPeer));
+      manager->AddConnection(session.Get(), user, token, false);
       return session;
    }
 };
@@ -103,6 +108,86 @@ TEST_F(GroupAnswersTest, AreAskedForWhileNobodyWaits) {
    }
 }
 
+TEST_F(GroupAnswersTest, AreAskedForWhileNobodyWaitsForOneOfManyChanges) {
+   constexpr int kChanges = 12;
+   Grant("a", "staff", 1);
+   std::vector<Ref<Session>> sessions;
+   for (int i = 0; i < 10; ++i) {
+      const std::string user = "user" + std::to_string(i);
+      directory->groups["staff"].insert(user);
+      sessions.push_back(Connect(user));
+   }
+   for (int i = 0; i < kChanges; ++i) {
+      model->tree["e" + std::to_string(i)] = {"root", ""};
+   }
+   directory->onAnswer = [&] {
+      EXPECT_TRUE(manager->IsUnlocked());
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+   };
+   std::vector<std::thread> threads;
+   for (int i = 0; i < kChanges; ++i) {
+      threads.emplace_back([&, i] { Grant("e" + std::to_string(i), "staff", 1); });
+   }
+   for (std::thread& thread : threads) {
+      thread.join();
+   }
+}
+
+// It may send a request with our client, and all workers may be asking.
+TEST_F(GroupAnswersTest, MayNeedAWorker) {
+   Grant("a", "staff", 1);
+   const Ref<Session> bob = Connect("bob");
+   System::WorkQueue* const queue = CreatePool(4)->GetIoQueue();
+   std::atomic<int> unanswered{0};
+   directory->onAnswer = [&] {
+      if (unanswered == 0) {
+         const auto ran = std::make_shared<std::atomic<bool>>(false);
+         queue->Post([ran] { *ran = true; });
+         const WaitScope wait;
+         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+         while (!*ran && unanswered == 0) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            unanswered += std::chrono::steady_clock::now() > end;
+         }
+      }
+   };
+   constexpr int kItems = 120;
+   std::atomic<int> done{0};
+   for (int i = 0; i < kItems; ++i) {
+      queue->Post([&, i] {
+         const std::string name = std::to_string(i);
+         if (i % 3 == 0) {
+            manager->AddPrivilegesToStorage({{"New." + name, "New"}});
+         } else if (i % 3 == 1) {
+            Connect("user" + name);
+         } else {
+            manager->HasPrivilege(bob.Get(), "Doc.A");
+         }
+         ++done;
+      });
+   }
+   EXPECT_TRUE(WaitUntil([&] { return done == kItems; }));
+   EXPECT_EQ(unanswered, 0);
+}
+
+// Its own client may have waited in vain, which nobody else has to do.
+TEST_F(GroupAnswersTest, AreUnknownWhateverTheDirectoryThrows) {
+   Grant("b", "staff", -5);
+   for (const bool findsGroup : {false, true}) {
+      int answers = 0;
+      directory->onAnswer = [&] {
+         EXPECT_TRUE(manager->IsUnlocked());
+         if (!findsGroup || ++answers % 2 == 0) {
+            throw IOException("timed out");
+         }
+      };
+      const Ref<Session> session = Connect("alice");
+      EXPECT_TRUE(Has(session, "a", "Doc.A"));
+      EXPECT_FALSE(Has(session, "b", "Doc.A"));
+      session->CloseSession();
+   }
+}
+
 TEST_F(GroupAnswersTest, DoNotUndoWhatNewerOnesHaveShut) {
    Grant("a", "staff", 1);
    Grant("b", "guests", -5);
@@ -127,6 +212,47 @@ TEST_F(GroupAnswersTest, DoNotUndoWhatNewerOnesHaveShut) {
       Revoke("a", "staff");
       EXPECT_EQ(Has(session, "b", "Doc.A"), answersBefore >= 0) << i;
    }
+}
+
+// Of two changes the one that began first ends last. A logon has asked between their beginnings.
+TEST_F(GroupAnswersTest, AreOutdatedByTheLatestChange) {
+   Grant("a", "staff", 2);
+   Grant("b", "staff", 2);
+   const Ref<Session> admin = Connect("admin");
+   static thread_local std::function<void()> onAnswer;
+   directory->onAnswer = [] {
+      if (onAnswer) {
+         onAnswer();
+      }
+   };
+   std::latch hasBegun(1), hasAsked(1), isOvertaken(1), isOver(1);
+   std::thread change([&] {
+      onAnswer = [&] {
+         onAnswer = {};
+         hasBegun.count_down();
+         isOvertaken.wait();
+      };
+      manager->RemoveAssociatedACL("b");
+   });
+   hasBegun.wait();
+   Ref<Session> bob;
+   std::thread logon([&] {
+      onAnswer = [&, answers = 0]() mutable {
+         if (++answers == 2) {  // the first was that there is such a group
+            hasAsked.count_down();
+            isOver.wait();
+         }
+      };
+      bob = Connect("bob");
+   });
+   hasAsked.wait();
+   directory->groups["staff"].erase("bob");
+   manager->ModifyACE(model->Get("a").Get(), "staff", true, 2, true);
+   isOvertaken.count_down();
+   change.join();
+   isOver.count_down();
+   logon.join();
+   EXPECT_FALSE(Has(bob, "a", "Doc.B"));
 }
 
 // Each time that a group is looked up, another user has logged on when that is through.
@@ -174,6 +300,24 @@ TEST_F(GroupAnswersTest, AreDoubtedWhileTheTokenMayLackTheGroup) {
       one->CloseSession();
       two->CloseSession();
    }
+}
+
+// A logon of the user's own finds what that of a peer has just heard of the same groups.
+TEST_F(GroupAnswersTest, AreDoubtedAlsoWithABetterToken) {
+   Grant("a", "staff", 2);
+   Grant("b", "guests", -5);
+   directory->unreachable = "guests";
+   Ref<Session> first;
+   directory->onAnswer = [&] {
+      if (!first) {
+         CreateSession(-1, first);
+         first = LogOn("alice", 1001, {}, true);
+      }
+   };
+   const Ref<Session> second = LogOn("alice", 1001, {});
+   directory->unreachable = "";
+   Grant("root", "staff", 2);
+   EXPECT_FALSE(Has(second, "b", "Doc.A"));
 }
 
 TEST_F(GroupAnswersTest, BelongToTheAccountAndNotToItsName) {

@@ -3,6 +3,7 @@
 #include "tarvex/authorize/manager_parts.h"
 #include "tarvex/authorize/session_access.h"
 #include "tarvex/core/string_util.h"
+#include "tarvex/lib/report/wait_scope.h"
 
 // The administration of privileges and roles.
 namespace Tarvex::Authorize {
@@ -63,6 +64,7 @@ void AuthorizeManager::AddPrivileges(const std::list<PrivilegeDef>& privileges,
 // The storage is called under the read lock: checks go on, and no other change has a transaction
 // open, which could take the privileges along when it is undone.
 bool AuthorizeManager::AddPrivilegesToStorage(const std::list<PrivilegeDef>& privileges) {
+   const WaitScope wait;  // whoever has the mutex may ask the directory
    const Platform::MutexLock storageLock(_storageMutex);
    std::list<PrivilegeDef> added;
    {
@@ -475,7 +477,7 @@ bool AuthorizeManager::FindOrCreateEphemeralRole(const std::string& prefix,
    const WriteHolder lock(this);
    const PrivSet wanted = _roles->Complete(privileges);
    for (const auto& [id, role] : _roles->GetRoles()) {
-      if (role->privileges == wanted) {
+      if (role->privileges == wanted && role->unknownPrivileges.empty()) {
          roleId = id;
          LogTo(_logger.Get(), Logger::kVerbose,
                "Role with same PrivSet found: name=[%1], roleId=[%2]", role->name, id);

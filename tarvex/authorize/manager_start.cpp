@@ -95,8 +95,11 @@ bool AuthorizeManager::Init(UserDirectory* directory, StorageProvider* storage,
    try {
       const Ref<AuthorizeManager> manager(
             new AuthorizeManager(directory, storage, model, logger, ReadMaxEntityCache()));
+      AuthorizeManager* const loading = manager.Get();
+      // Whoever reaches it already waits until its permissions are there.
+      const WriteHolder lock(loading);
       const Ref<Reachable> reachable = publish(manager);
-      manager->LoadAndValidatePermissions(helper);
+      loading->LoadAndValidatePermissions(helper);
       reachable->hasStarted = true;
       attempt.Succeed();
       return true;
@@ -208,7 +211,6 @@ void AuthorizeManager::LoadACE(const Ref<ACEData>& record, std::vector<Unfit>& u
 // Whatever does not fit is deleted by the last step that can fail, so that a start which fails
 // leaves the storage as it was. Until then a missing tree may be the reason.
 void AuthorizeManager::LoadAndValidatePermissions(StartupHelper& helper) {
-   const WriteHolder lock(this);
    std::vector<Unfit> unfit;
    try {
       std::list<Ref<ACEData>> records;

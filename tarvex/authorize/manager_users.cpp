@@ -34,10 +34,18 @@ AuthorizeManager::Change::Change(AuthorizeManager* manager, const FindUsers& pre
         _isOutermost(caller == kAnyThread || !manager->IsWriteLocked()),
         _answers(*manager->_directory, *manager->_groupLookups, manager->_logger.Get()) {
    constexpr int kMaxRounds = 5;
+   // Of many changes that come at once, each that is through lets the others ask again.
+   constexpr int kMaxOvertakings = 50;
+   int overtakings = 0;
+   uint64_t changes = 0;
    for (int round = 1;; ++round) {
       if (_isOutermost) {
          manager->WriteLock();
       }
+      if (round > 1 && changes != manager->_changes && ++overtakings <= kMaxOvertakings) {
+         --round;
+      }
+      changes = manager->_changes;
       Concerned concerned;
       try {
          prepare(concerned);
@@ -52,11 +60,7 @@ AuthorizeManager::Change::Change(AuthorizeManager* manager, const FindUsers& pre
       }
       manager->Unlock();
       const WaitScope wait;
-      try {
-         _answers.Ask(concerned);
-      } catch (const std::exception&) {
-         round = kMaxRounds - 1;  // under the lock it is known what follows from a failure
-      }
+      _answers.Ask(concerned);
    }
    _outerAnswers = std::exchange(manager->_answers, &_answers);
 }
@@ -147,7 +151,9 @@ Ref<UserData> AuthorizeManager::ConnectUser(const std::string& userName,
          logon.known ? logon.known : MakeRef<UserData>(userName, _userCache->GetMaxEntityCache());
    if (logon.bringsToken) {
       std::unordered_set<std::string> doubted;
-      if (token && logon.bringsRights) {
+      if (!logon.bringsRights) {
+         doubted = data->GetDoubted();
+      } else if (token) {
          GroupAnswers::Member& member = _answers->Get(userName, token);
          const std::shared_ptr<const GroupStamps> groups = GetGroups();
          for (const auto& [group, lastChange] : *groups) {
@@ -407,7 +413,8 @@ Concerned AuthorizeManager::FindConcerned(const Principals& principals) {
 
 void AuthorizeManager::RefreshAffectedUsers(const Principals& principals, bool privilegesChanged) {
    for (const std::string& group : principals.groups) {
-      _changedGroups[group] = _answers->GetBegin();
+      uint64_t& lastChange = _changedGroups[group];
+      lastChange = std::max(lastChange, _answers->GetBegin());
       _groups.reset();
    }
    const auto isInAGroup = [&](const Concerned::User& user) TARVEX_REQUIRES(this) {
