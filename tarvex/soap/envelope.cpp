@@ -34,10 +34,8 @@ Xml::XMLParserPool* GetParserPool() {
 // for them.
 class RequestParse {
 public:
-   RequestParse(Reader* reader, const EnvelopeText* text)
-         : _request(dynamic_cast<SoapRequestImpl*>(reader)),
-           _turn(_request ? _request->GetTurn() : nullptr),
-           _text(text) {}
+   RequestParse(SoapRequestImpl* request, const EnvelopeText* text)
+         : _request(request), _turn(_request ? _request->GetTurn() : nullptr), _text(text) {}
    RequestParse(const RequestParse&) = delete;
    RequestParse& operator=(const RequestParse&) = delete;
    ~RequestParse() {
@@ -113,8 +111,10 @@ void AppendTextElement(Node* parent, std::string_view name, std::string_view tex
 }  // namespace
 
 void ParseSoapEnvelope(Service::Logger*, Reader* reader, Ref<ElementNode>& envelope) {
-   const auto text = MakeRef<EnvelopeText>(reader, GetParseMemory());
-   const RequestParse parse(reader, text.Get());
+   auto* const request = dynamic_cast<SoapRequestImpl*>(reader);
+   const auto text =
+         MakeRef<EnvelopeText>(reader, GetParseMemory(), request ? request->GetStream() : nullptr);
+   const RequestParse parse(request, text.Get());
    Ref<Object> document;
    try {
       text->ReadAhead();

@@ -14,7 +14,9 @@ namespace Tarvex::Soap {
 // client holds no half of a document.
 class EnvelopeText : public ObjectImpl, public virtual Reader {
 public:
-   EnvelopeText(Reader* source, ParseMemory* memory) : _source(source), _share(memory) {}
+   // The client may be null, see ParseShare.
+   EnvelopeText(Reader* source, ParseMemory* memory, System::Stream* client)
+         : _source(source), _share(memory, client) {}
 
    // Reads to the end, or as much as is kept of one text; the rest is read while it is parsed.
    void ReadAhead();

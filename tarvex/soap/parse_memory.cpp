@@ -19,9 +19,16 @@ void ParseMemory::Update(ParseShare& share, int64_t size, bool isSmall) {
          return;
       }
    }
-   const WaitScope wait;
-   const MutexLock lock(_mutex);
-   Wait(share);
+   Ref<System::Stream> late;
+   {
+      const WaitScope wait;
+      const MutexLock lock(_mutex);
+      Wait(share);
+      late.Swap(_late);
+   }
+   if (late) {
+      late->Close();
+   }
 }
 
 void ParseMemory::Remove(ParseShare& share) {
@@ -60,6 +67,7 @@ void ParseMemory::Wait(ParseShare& share) {
       } else if (!_changed.WaitUntil(_mutex, _end) && _end.IsOver()) {
          if (_alone) {
             _alone->_isLate = true;
+            _late = _alone->_client;
             _alone = nullptr;
          }
          _end = Deadline(_longest);

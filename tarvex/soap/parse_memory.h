@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <deque>
 
-#include "tarvex/core/object.h"
+#include "tarvex/core/stream.h"
 #include "tarvex/platform/mutex.h"
 
 namespace Tarvex::Soap {
@@ -37,12 +37,17 @@ private:
    ParseShare* _alone TARVEX_GUARDED_BY(_mutex) = nullptr;
    std::deque<ParseShare*> _waiting TARVEX_GUARDED_BY(_mutex);
    Platform::Deadline _end TARVEX_GUARDED_BY(_mutex);  // of whoever is alone, while others wait
+   // The client of the last one that was late. Whoever goes on next closes it.
+   Ref<System::Stream> _late TARVEX_GUARDED_BY(_mutex);
 };
 
 // What one envelope takes, from its text to the end of its parse.
 class ParseShare {
 public:
-   explicit ParseShare(ParseMemory* memory) : _memory(memory) {}
+   // The client, if there is one, is who sends the text: one that is late may never send again, and
+   // its connection ends.
+   explicit ParseShare(ParseMemory* memory, System::Stream* client = nullptr)
+         : _memory(memory), _client(client) {}
    ParseShare(const ParseShare&) = delete;
    ParseShare& operator=(const ParseShare&) = delete;
    ~ParseShare() {
@@ -66,6 +71,7 @@ private:
    friend class ParseMemory;
 
    const Ref<ParseMemory> _memory;
+   const Ref<System::Stream> _client;
    bool _isCounted = false;
    // Changed under the mutex of the memory; the size by the share's own thread alone.
    int64_t _size = 0;

@@ -51,6 +51,11 @@ int32_t SoapRequestImpl::ReadInTurn(char* buffer, int32_t length) {
    return done > 0 ? done : -1;
 }
 
+System::Stream* SoapRequestImpl::GetStream() const {
+   const auto* const own = dynamic_cast<const Http::RequestImpl*>(_request.Get());
+   return own ? own->GetStream() : nullptr;
+}
+
 void SoapRequestImpl::Fail() {
    if (auto* const own = dynamic_cast<Http::RequestImpl*>(_request.Get())) {
       own->Fail();

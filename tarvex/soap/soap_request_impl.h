@@ -44,6 +44,8 @@ public:
       _parsedSize = std::max(_parsedSize, size);
    }
    int64_t GetParsedSize() const { return _parsedSize; }
+   // Null for a request of another kind than our server's.
+   System::Stream* GetStream() const;
    // What the client did, or left undone, has ended the request.
    void Fail();
 
