@@ -106,13 +106,11 @@ void HttpSessionMap::SetParameters(const HttpSessionParameters& parameters) {
    _parameters.maxSessionCount = parameters.maxSessionCount;
 }
 
-std::string HttpSessionMap::GetUserName(const std::string& id) {
+std::pair<std::string, int32_t> HttpSessionMap::GetLogin(const std::string& id) {
    Ref<Session> session;
    Ref<SessionAuthData> user;
-   if (GetPool().LookupSession(id, session)) {
-      session->GetAuthData(user);
-   }
-   return user ? user->GetUserName() : "";
+   const int32_t login = GetPool().LookupSession(id, session) ? session->GetAuthData(user) : 0;
+   return {user ? user->GetUserName() : "", login};
 }
 
 std::string HttpSessionMap::GetCsrfTokenHeaderName() {
@@ -356,18 +354,23 @@ void HttpSessionObj::AuthDataChanged(bool authenticated) {
    cookie->SetHttpOnly(IsHttpOnlySessionCookie());
    cookie->SetSecure(IsSecureSessionCookie());
    // Released without the lock, since that may end the session.
-   const Ref<Response> response = FindResponse();
-   const std::string user = _map->GetUserName(_appSessionId);
-   bool isAnother;
+   Ref<Response> response = FindResponse();
+   const auto [user, login] = _map->GetLogin(_appSessionId);
+   bool isTwofold, isAnother;
    {
       const Synchronized lock(this);
       if (!_httpSessionId.empty()) {
          _map->UnregisterHttpSession(_httpSessionId);
       }
+      // Two threads that log in at once may both see the later user, and one of them is not his.
+      isTwofold = login != 0 && login == std::exchange(_lastLogin, login);
       isAnother = _lastUser && *_lastUser != user;
       _lastUser = user;
    }
-   if (isAnother) {
+   if (isTwofold) {
+      response.Reset();
+   }
+   if (isTwofold || isAnother) {
       // No request can join them any more.
       CloseResponsesExcept(response.Get());
    }

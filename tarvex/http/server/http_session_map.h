@@ -41,8 +41,9 @@ public:
    // Closes the oldest session that nobody has logged into and no request holds.
    bool RemoveUnauthenticatedSession();
 
-   // Who has logged into the session of that id; empty when there is none.
-   std::string GetUserName(const std::string& id);
+   // Who has logged into the session of that id, empty when there is none, and with which of its
+   // logins.
+   std::pair<std::string, int32_t> GetLogin(const std::string& id);
 
    std::string GetCsrfTokenHeaderName();
    HttpSessionParameters GetParameters();
@@ -103,6 +104,7 @@ private:
    const std::string _csrfToken;
    std::string _httpSessionId TARVEX_GUARDED_BY(this);  // empty until the first login
    std::optional<std::string> _lastUser TARVEX_GUARDED_BY(this);
+   int32_t _lastLogin TARVEX_GUARDED_BY(this) = 0;
    std::optional<HttpSessionMap::Order::iterator> _position TARVEX_GUARDED_BY(this);
    std::vector<OpenResponse> _responses TARVEX_GUARDED_BY(this);  // and some that are gone
 };

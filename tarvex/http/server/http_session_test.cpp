@@ -202,6 +202,62 @@ TEST_F(HttpSessionTest, NoRequestOfTheLastUserGoesOnAsTheNextOne) {
    EXPECT_EQ(1, served);
 }
 
+// He logs in himself at the same time, and neither thread can tell whose the session is now.
+TEST_F(HttpSessionTest, TwoLoginsAtOnceLeaveNobodyWithTheOthersSession) {
+   struct Gate : ObjectImpl, virtual SessionObject {
+      void SessionClosed() override {}
+      void AuthDataChanged(bool) override {
+         const int call = ++calls;
+         EXPECT_TRUE(WaitUntil([&] { return call == 1 ? calls == 2 : isOpen.load(); }));
+      }
+      void GetStats(PerfCounter::LwStatsBuilder&) override {}
+      std::atomic<int> calls{0};
+      std::atomic<bool> isOpen{false};
+   };
+   std::atomic<int> begun{0}, served{0};
+   On("/act", [&](Request* request, Response* response) {
+      Ref<Session> session;
+      EXPECT_EQ(ExistingSession, ResolveSession(*_map, request, kCookie, response, session));
+      ++begun;
+      char body[1];
+      served += request->Read(body, sizeof body) == 1 ? 1 : 0;
+   });
+   On("/mallory", [this](Request* request, Response* response) {
+      Resolve(request, response,
+              [](Session* session) { session->SetAuthData(MakeRef<User>("mallory").Get()); });
+   });
+   std::atomic<bool> hasLoggedIn{false};
+   On("/alice", [&](Request* request, Response* response) {
+      Resolve(request, response, [&](Session* session) {
+         session->SetAuthData(MakeRef<User>().Get());
+         hasLoggedIn = true;
+      });
+   });
+   std::string planted;
+   Visit("/mallory", planted);
+   Ref<HttpSession> record;
+   Ref<Session> session;
+   ASSERT_TRUE(_map->FindHttpSession(planted, nullptr, record) &&
+               record->LookupAppSession(session));
+   const Ref<Gate> gate(new Gate);
+   session->SetObject("a", gate.Get());  // told before the cookie changes
+   std::string his = planted;
+   std::thread mallory([&] { Visit("/mallory", his); });
+   EXPECT_TRUE(WaitUntil([&] { return gate->calls == 1; }));
+   Client alice(_port);
+   alice.Send("GET /alice HTTP/1.1\r\nCookie: site=" + planted + "\r\n\r\n");
+   mallory.join();
+   Client held(_port);
+   held.Send("POST /act HTTP/1.1\r\nContent-Length: 1\r\nCookie: site=" + his + "\r\n\r\n");
+   EXPECT_TRUE(WaitUntil([&] { return begun == 1; }));
+   gate->isOpen = true;
+   EXPECT_TRUE(WaitUntil([&] { return hasLoggedIn.load(); }));
+   held.Send("b");
+   EXPECT_EQ("", held.ReadAll());
+   EXPECT_EQ(0, served);
+   EXPECT_FALSE(IsValid(his));
+}
+
 // Whose head may be on its way already.
 TEST_F(HttpSessionTest, ALoginMayMeetTheAnswerToAnotherRequest) {
    std::string cookie;
