@@ -231,13 +231,16 @@ void FairScheduler::Admit(ReadyItems& out) {
 
 int32_t FairScheduler::CountStandstill(int32_t keeping) {
    int32_t longest = 0;
+   bool isLoaded = false;  // more urgent work has got on, and more of it waits: that goes first
    for (const auto& level : _levels) {
       if (!level) {
          continue;
       }
-      const bool isHeldUp = !std::exchange(level->_hasAdmitted, false) &&
-                            (_activeLevels & level->GetBit()) != 0 &&
-                            HasRoom(*level, _running - keeping);
+      const bool hasAdmitted = std::exchange(level->_hasAdmitted, false);
+      const bool isActive = (_activeLevels & level->GetBit()) != 0;
+      const bool isHeldUp =
+            isActive && !hasAdmitted && !isLoaded && HasRoom(*level, _running - keeping);
+      isLoaded = isLoaded || (isActive && hasAdmitted);
       level->_standstill = isHeldUp ? level->_standstill + 1 : 0;
       longest = std::max(longest, level->_standstill);
    }

@@ -133,6 +133,22 @@ TEST_F(FairSchedulerTest, TheLibrarysOwnStepsGoFirst) {
    EXPECT_EQ(Complete(steps), "3");
 }
 
+// Waits end when work stands still because of them, not when it only has to wait its turn.
+TEST_F(FairSchedulerTest, WhatWaitsForMoreUrgentWorkDoesNotStandStill) {
+   QueueSchedule& io = Queue(8);
+   QueueSchedule& others = Queue(12);
+   _scheduler.SetMaxThreads(4);
+   EXPECT_EQ(Post(io, "abcdefgh"), "abcd");
+   EXPECT_EQ(Post(others, "x"), "");
+   _scheduler.CountStandstill(2);
+   for (int second = 0; second < 3; ++second) {
+      EXPECT_EQ(Complete(io).size(), 1u);
+      EXPECT_EQ(_scheduler.CountStandstill(2), 0);
+   }
+   EXPECT_EQ(_scheduler.CountStandstill(2), 1);
+   EXPECT_EQ(_scheduler.CountStandstill(2), 2);
+}
+
 TEST_F(FairSchedulerTest, ASerialQueueRunsOneItemAfterAnother) {
    QueueSchedule& serial = Queue(16, true, 3);
    EXPECT_EQ(Post(serial, "abc"), "a");

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <latch>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -401,8 +402,8 @@ TEST(WaitingWorkers, LetAnotherPoolEndThatNeedsTheirs) {
    EXPECT_TRUE(pool->StopAndWait(10'000'000));
 }
 
-// As in a container or a service whose threads are limited.
-TEST(WaitingWorkers, LeaveThreadsToOthers) {
+// Runs the function in a child that may have 60 threads, as in a container or a limited service.
+void RunWithFewThreads(const Function& function) {
    if (getuid() != 0) {
       GTEST_SKIP() << "Needs a user without other threads";
    }
@@ -413,6 +414,17 @@ TEST(WaitingWorkers, LeaveThreadsToOthers) {
       if (setresuid(user, user, user) != 0 || setrlimit(RLIMIT_NPROC, &limit) != 0) {
          _Exit(2);
       }
+      function();
+      fflush(stdout);
+      _Exit(testing::Test::HasFailure());
+   }
+   int status = -1;
+   waitpid(child, &status, 0);
+   EXPECT_EQ(status, 0);
+}
+
+TEST(WaitingWorkers, LeaveThreadsToOthers) {
+   RunWithFewThreads([] {
       constexpr int kItems = 200;
       ThreadPool* const pool = CreatePool(13);
       Ref<WorkQueue> urgent;
@@ -437,12 +449,41 @@ TEST(WaitingWorkers, LeaveThreadsToOthers) {
          GetStepQueue(pool)->Post([waiter] { waiter->Complete(nullptr); });
       }
       EXPECT_TRUE(WaitUntil([&] { return done == kItems; })) << done;
-      fflush(stdout);
-      _Exit(testing::Test::HasFailure());
-   }
-   int status = -1;
-   waitpid(child, &status, 0);
-   EXPECT_EQ(status, 0);
+   });
+}
+
+// Bursts of more urgent work get workers beyond the bound. If those who wait had them afterwards,
+// they would be more with each burst.
+TEST(WaitingWorkers, GetNoneThatCameForUrgentWork) {
+   RunWithFewThreads([] {
+      constexpr int kItems = 200;
+      ThreadPool* const pool = CreatePool(13);
+      const auto waiter = MakeRef<CompletionWaiter>();
+      std::atomic<int> running{0}, done{0};
+      for (int i = 0; i < kItems; ++i) {
+         pool->GetIoQueue()->Post([&] {
+            ++running;
+            waiter->WaitForCompletion(-1);
+            ++done;
+         });
+      }
+      EXPECT_TRUE(WaitUntil([&] { return running >= 25; }));
+      for (int burst = 0; burst < 30; ++burst) {
+         std::latch ended(4);
+         for (int i = 0; i < 4; ++i) {
+            GetStepQueue(pool)->Post([&] {
+               std::this_thread::sleep_for(std::chrono::milliseconds(3));
+               ended.count_down();
+            });
+         }
+         ended.wait();
+         std::this_thread::sleep_for(std::chrono::milliseconds(20));  // its workers fall idle
+      }
+      WorkDispatcher& dispatcher = dynamic_cast<ThreadPoolFair*>(pool)->GetDispatcher();
+      EXPECT_LE(dispatcher.GetStats().allocated, 34);
+      GetStepQueue(pool)->Post([waiter] { waiter->Complete(nullptr); });
+      EXPECT_TRUE(WaitUntil([&] { return done == kItems; })) << done;
+   });
 }
 
 }  // namespace Tarvex::System

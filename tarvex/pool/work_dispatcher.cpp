@@ -103,7 +103,7 @@ void WorkDispatcher::Dispatch() {
       queue = next;
    }
    _scheduler.Admit(_ready);
-   while (HasRefused() && GetSpare() > 1 && ReplaceWaiting()) {
+   while (HasRefused() && MayReplace() && ReplaceWaiting()) {
       _scheduler.Admit(_ready);
    }
 }
@@ -403,8 +403,15 @@ bool WorkDispatcher::IsStuck() const {
    return GetIdle() == 0 && !_ready.IsEmpty() && !_startFailed;
 }
 
+// What is more urgent gets workers beyond the bound. They are not for those who wait, or each would
+// stay for good. So the bound is for the workers in use, and the one that stays.
+bool WorkDispatcher::MayReplace() const {
+   const int32_t spare = GetSpare();
+   return spare > 1 && (_allocated <= _maxWorkers || !WorkerBound::IsReached(1 - spare));
+}
+
 bool WorkDispatcher::LacksWorker() {
-   return _scheduler.HasRefused() && GetSpare() < 2 && FindWaiting();
+   return _scheduler.HasRefused() && !MayReplace() && FindWaiting();
 }
 
 bool WorkDispatcher::RegisterNeeded() {

@@ -141,6 +141,8 @@ private:
    int32_t GetSpare() const TARVEX_REQUIRES(_lock);
    bool IsCrowded() const TARVEX_REQUIRES(_lock);
    bool IsStuck() const TARVEX_REQUIRES(_lock);
+   // Whether there are workers for those who wait.
+   bool MayReplace() const TARVEX_REQUIRES(_lock);
    // A place could be given away if there were another worker.
    bool LacksWorker() TARVEX_REQUIRES(_lock);
    // Counts another worker if one is needed and may be started.
