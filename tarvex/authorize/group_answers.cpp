@@ -76,8 +76,10 @@ void GroupAnswers::Ask(const std::string& name, const Group& group, Member& memb
                        ? Match::kYes
                        : Match::kNo;
       } catch (const std::exception&) {
-         LogTo(_logger, Logger::kError, "[ACL] Failed to determine group membership for %1",
-               member._user);
+         if (!std::exchange(member._isFailureLogged, true)) {
+            LogTo(_logger, Logger::kError, "[ACL] Failed to determine group membership for %1",
+                  member._user);
+         }
          match = Match::kUnknown;
       }
    }

@@ -84,6 +84,7 @@ public:
       Ref<System::AuthTokenHelper> _token;
       std::vector<Answer> _answers;  // by the index of the group
       uint64_t _lastAsked = 0;
+      bool _isFailureLogged = false;  // there may be as many as groups
    };
 
    GroupAnswers(UserDirectory& directory, GroupLookups& lookups, Service::Logger* logger)

@@ -7,6 +7,7 @@
 
 #include "tarvex/lib/report/wait_scope.h"
 #include "tarvex/testing/authorize_host.h"
+#include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/joined_pool.h"
 #include "tarvex/testing/wait_until.h"
 
@@ -172,8 +173,10 @@ TEST_F(GroupAnswersTest, MayNeedAWorker) {
 
 // Its own client may have waited in vain, which nobody else has to do.
 TEST_F(GroupAnswersTest, AreUnknownWhateverTheDirectoryThrows) {
+   Grant("a", "guests", 2);
    Grant("b", "staff", -5);
    for (const bool findsGroup : {false, true}) {
+      const CapturedLog log;
       int answers = 0;
       directory->onAnswer = [&] {
          EXPECT_TRUE(manager->IsUnlocked());
@@ -182,9 +185,14 @@ TEST_F(GroupAnswersTest, AreUnknownWhateverTheDirectoryThrows) {
          }
       };
       const Ref<Session> session = Connect("alice");
-      EXPECT_TRUE(Has(session, "a", "Doc.A"));
+      EXPECT_TRUE(Has(session, "root", "Doc.A"));
       EXPECT_FALSE(Has(session, "b", "Doc.A"));
       session->CloseSession();
+      // The log hears of the user, not of each group.
+      const std::vector<std::string> lines = log.Lines();
+      EXPECT_EQ(std::count_if(lines.begin(), lines.end(),
+                              [](const auto& line) { return line.ends_with("for alice"); }),
+                findsGroup);
    }
 }
 
