@@ -5,6 +5,7 @@
 #include "tarvex/http/server/document_handler.h"
 #include "tarvex/http/server/http_svc.h"
 #include "tarvex/http/server/request_handler_mixin.h"
+#include "tarvex/http/server/send_file.h"
 #include "tarvex/ssl/ssl_context.h"
 #include "tarvex/ssl/ssl_exceptions.h"
 #include "tarvex/testing/captured_log.h"
@@ -61,9 +62,8 @@ protected:
       MakeTlsContext(Path("server"))->CreateSSLServerSocket(socket.Get(), secured);
       CreateHttpSvc(secured.Get(), nullptr, {}, _service);
       _service->SetDefaultRequestHandler(MakeRef<EchoHandler>().Get());
-      Ref<RequestHandler> files;
-      CreateHTTPDocRequestHandler(_folder, {}, files);
-      _service->SetRequestHandler("/file", files.Get());
+      CreateHTTPDocRequestHandler(_folder, {}, _files);
+      _service->SetRequestHandler("/file", _files.Get());
       _service->Start();
    }
    ~HttpsTest() override { _service->Stop(); }
@@ -82,6 +82,7 @@ protected:
    }
 
    int _port = 0;
+   Ref<RequestHandler> _files;
    Ref<HttpSvc> _service;
 };
 
@@ -134,7 +135,15 @@ TEST_F(HttpsTest, SendsAFileFromEndToEnd) {
       text += std::to_string(i);
    }
    Put("file", text);
-   EXPECT_TRUE(Send(MakeAgent("a.test").Get(), HTTP_METHOD_GET, "", false, "/file") == text);
+   // Also when a host ends the response, as it may without TLS.
+   _files->AddUrlHandler("/file/own", [this](Request*, Response* response) {
+      SendFile(Path("file"), response);
+      response->Complete();
+   });
+   for (const char* target : {"/file", "/file/own"}) {
+      EXPECT_TRUE(Send(MakeAgent("a.test").Get(), HTTP_METHOD_GET, "", false, target) == text)
+            << target;
+   }
 }
 
 TEST_F(HttpsTest, TellsOfAClientThatFailsInOneVerboseLineWithItsAddress) {

@@ -9,7 +9,6 @@
 #include "tarvex/http/message/header_text.h"
 #include "tarvex/http/message/http_date.h"
 #include "tarvex/http/server/http_connection.h"
-#include "tarvex/http/server/send_file.h"
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/session/session.h"
 #include "tarvex/system/date_time.h"
@@ -479,9 +478,7 @@ void ResponseImpl::ContinueFile() {
          length > 0 ? System::TrySendFile(_stream.Get(), _file.Get(), static_cast<int32_t>(length))
                     : -1;
    if (sent < 0) {
-      Platform::FileDescriptor file = std::move(_file);
-      EndTurn();
-      SendPieces(std::move(file), this);  // goes on, or finds out what is wrong
+      ContinueFilePiece();  // goes on, or finds out what is wrong
       return;
    }
    _framing.Skip(sent);
@@ -493,6 +490,29 @@ void ResponseImpl::ContinueFile() {
    _stream->AsyncWrite(nullptr, 0, [self = Ref<ResponseImpl>(this)](Stream*, Exception* exception) {
       self->OnSent(exception, {});
    });
+}
+
+void ResponseImpl::ContinueFilePiece() {
+   if (!_piece) {
+      _piece = std::make_unique<FilePiece>();
+   }
+   std::string_view piece;
+   try {
+      piece = _piece->Read(_file);
+   } catch (const Exception& fault) {
+      LogTo(_connection->GetLogger(), Logger::kError, "Cannot send the rest of a file: %1",
+            fault.what());
+   }
+   if (piece.empty()) {
+      // Less than was announced, which the client can tell.
+      _turn = Turn::kEnd;
+      SendLastBlock();
+      return;
+   }
+   _data = piece.data();
+   _left = static_cast<int64_t>(piece.size());
+   System::GetProcessPool()->GetIoQueue()->Post(
+         [self = Ref<ResponseImpl>(this)] { self->ContinueWrite(); });
 }
 
 // What does not go at once is written by the stream, and OnSent comes next.
@@ -538,7 +558,7 @@ void ResponseImpl::ContinueWrite() {
       } else if (_framing.IsAnnouncedReached()) {
          AutoComplete();
          return;
-      } else if (_file) {
+      } else if (_file && _left <= 0) {
          ContinueFile();
          return;
       } else if (_left <= 0) {

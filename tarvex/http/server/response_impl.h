@@ -10,6 +10,7 @@
 #include "tarvex/http/server/request_impl.h"
 #include "tarvex/http/server/response.h"
 #include "tarvex/http/server/response_framing.h"
+#include "tarvex/http/server/send_file.h"
 #include "tarvex/platform/file.h"
 #include "tarvex/stream/stream_control.h"
 
@@ -113,6 +114,7 @@ private:
    void OnSent(Exception* exception, std::string_view rest);
    void ContinueWrite();
    void ContinueFile();
+   void ContinueFilePiece();
    // Of the caller's data.
    std::string_view TakeData(int64_t length);
    void FinishWrite(Exception* exception);
@@ -132,7 +134,8 @@ private:
    Ref<Session> _session;
    std::atomic<State> _state{State::kPending};
    bool _isAuthenticated = false;
-   Platform::FileDescriptor _file;  // while the body comes from there
+   Platform::FileDescriptor _file;     // while the body comes from there
+   std::unique_ptr<FilePiece> _piece;  // for streams that take no files
    // Of the asynchronous write that has its turn.
    WriteCallback _callback;
    const char* _data = nullptr;

@@ -57,19 +57,20 @@ size_t ReadPiece(const Platform::FileDescriptor& file, char* piece, size_t size)
    return length;
 }
 
+// For responses of other kinds than our server's.
 class FileSender : public ObjectImpl {
 public:
    FileSender(Platform::FileDescriptor file, Response* response)
-         : _file(std::move(file)), _response(response), _piece(GetSparePieces().Take()) {}
+         : _file(std::move(file)), _response(response) {}
 
    void SendNext() {
       try {
-         const size_t length = ReadPiece(_file, _piece.get(), kPieceSize);
-         if (length == 0) {
+         const std::string_view piece = _piece.Read(_file);
+         if (piece.empty()) {
             _response->Complete();
             return;
          }
-         _response->AsyncWrite(_piece.get(), static_cast<int64_t>(length),
+         _response->AsyncWrite(piece.data(), static_cast<int64_t>(piece.size()),
                                [self = Ref<FileSender>(this)](Response*, Exception* exception) {
                                   self->OnWritten(exception);
                                });
@@ -80,9 +81,6 @@ public:
       }
    }
 
-protected:
-   ~FileSender() override { GetSparePieces().Add(std::move(_piece)); }
-
 private:
    void OnWritten(Exception* exception) {
       if (!exception && !_response->IsResponseComplete()) {
@@ -92,13 +90,19 @@ private:
 
    const Platform::FileDescriptor _file;
    const Ref<Response> _response;
-   Piece _piece;
+   FilePiece _piece;
 };
 
 }  // namespace
 
-void SendPieces(Platform::FileDescriptor file, Response* response) {
-   MakeRef<FileSender>(std::move(file), response)->SendNext();
+FilePiece::FilePiece() : _data(GetSparePieces().Take()) {}
+
+FilePiece::~FilePiece() {
+   GetSparePieces().Add(std::move(_data));
+}
+
+std::string_view FilePiece::Read(const Platform::FileDescriptor& file) {
+   return {_data.get(), ReadPiece(file, _data.get(), kPieceSize)};
 }
 
 void SendFile(const std::string& path, Response* response) {
@@ -119,7 +123,7 @@ void SendFile(const std::string& path, Response* response) {
    } else if (auto* const own = dynamic_cast<ResponseImpl*>(response)) {
       own->SendFile(std::move(file));
    } else {
-      SendPieces(std::move(file), response);
+      MakeRef<FileSender>(std::move(file), response)->SendNext();
    }
 }
 

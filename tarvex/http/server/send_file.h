@@ -1,6 +1,8 @@
 #pragma once
 
+#include <memory>
 #include <string>
+#include <string_view>
 
 #include "tarvex/http/server/response.h"
 #include "tarvex/platform/file.h"
@@ -12,8 +14,19 @@ namespace Tarvex::Http {
 // there; after one that shrinks the connection closes. Throws when the file cannot be opened.
 void SendFile(const std::string& path, Response* response);
 
-// The same from the file's position on, piece by piece through memory, for any response whose
-// length was announced.
-void SendPieces(Platform::FileDescriptor file, Response* response);
+// A piece of a file on its way through memory.
+class FilePiece {
+public:
+   FilePiece();
+   FilePiece(const FilePiece&) = delete;
+   FilePiece& operator=(const FilePiece&) = delete;
+   ~FilePiece();
+
+   // From the file's position on; empty at its end. Throws when it cannot be read.
+   std::string_view Read(const Platform::FileDescriptor& file);
+
+private:
+   std::unique_ptr<char[]> _data;
+};
 
 }  // namespace Tarvex::Http
