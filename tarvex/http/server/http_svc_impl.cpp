@@ -49,10 +49,11 @@ Ref<RequestHandler> HttpRoutes::Find(const std::string& uri) const {
    if (UrlHandler function; handlers.empty() || !found || !found->FindUrlHandler(uri, function)) {
       return found;
    }
-   // A function answers in any case, and so does whoever guards its path.
+   // A function answers in any case, and so does whoever guards its path. A query is none, and may
+   // have thousands of slashes.
    return get(FindNearest(handlers, target, [&](const std::string& path) {
       const auto exact = findExact(path);
-      return exact != handlers.end()
+      return exact != handlers.end() || path.find_first_of("?#") != path.npos
                    ? exact
                    : std::find_if(handlers.begin(), handlers.end(), [&](const auto& handler) {
                         return Ascii_EqualIgnoringCase(handler.first, path);
