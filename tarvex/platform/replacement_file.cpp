@@ -41,7 +41,8 @@ bool ReplacementFile::Open(const std::string& target, uint32_t mode, const Deadl
    _path = target + '.' + std::to_string(geteuid()) + ".tmp";
    for (;;) {
       const bool isLast = deadline.IsOver();
-      if (Create(mode) || (GetLastError() == kErrorFileExists && ClearName() && Create(mode))) {
+      if (Create(mode) ||
+          (GetLastError() == kErrorFileExists && ClearName(isLast) && Create(mode))) {
          return true;
       }
       const bool isTaken =
@@ -68,7 +69,7 @@ bool ReplacementFile::Create(uint32_t mode) {
 
 // Removes what an ended process, or another user, has left under the name. It is not written to:
 // whoever made it may still read it.
-bool ReplacementFile::ClearName() const {
+bool ReplacementFile::ClearName(bool isLast) const {
    FileDescriptor file = OpenFile(_path, kOpenWrite | kOpenRegular, OpenAction::kOpen);
    if (!file) {
       // The new contents of a file that nobody may write to, or another name of a running program.
@@ -76,9 +77,12 @@ bool ReplacementFile::ClearName() const {
    }
    FileStatus status;
    if (file) {
-      const bool isStrangers = GetFileStatus(file.Get(), status) && IsStranger(status.owner);
+      // Not before all patience is over: the owner of the target may have changed since a saver has
+      // given its file away.
+      const bool isStrangers =
+            isLast && GetFileStatus(file.Get(), status) && IsStranger(status.owner);
       // Whoever held the lock until now may have put this very file in place.
-      return (isStrangers || Lock(file)) &&
+      return (Lock(file) || isStrangers) &&
              (!HasName(file, _path) || Remove(_path, FileType::kRegular));
    }
    const int32_t error = GetLastError();

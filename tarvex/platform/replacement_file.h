@@ -39,7 +39,7 @@ public:
 
 private:
    bool Create(uint32_t mode);
-   bool ClearName() const;
+   bool ClearName(bool isLast) const;
    bool IsStranger(uint32_t owner) const;
 
    std::string _target;
