@@ -42,7 +42,8 @@ public:
       CreateSessionPool(pool);
       _soap = MakeRef<SoapSvcOnHttpImpl>(
             Service::GetDefaultLoggerSafe(), _service.Get(), "",
-            SoapSvcSurroundings{nullptr, MakeRef<HttpSessionMap>(pool.Get()), GetBodyTurns()});
+            SoapSvcSurroundings{nullptr, MakeRef<HttpSessionMap>(pool.Get()), GetBodyTurns(),
+                                GetCollectedMemory()});
       _soap->SetDispatcher(_dispatcher.Get());
       _soap->Start();
    }
