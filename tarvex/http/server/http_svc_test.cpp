@@ -1,9 +1,12 @@
 #include "tarvex/http/server/http_svc.h"
 
+#include <unistd.h>
+
 #include <thread>
 
 #include "tarvex/config/config_factory.h"
 #include "tarvex/http/server/request_body.h"
+#include "tarvex/platform/impersonation.h"
 #include "tarvex/stream/timeout_ticker.h"
 #include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/http_server.h"
@@ -415,6 +418,35 @@ TEST_F(HttpSvcTest, OfTwoAnswersOneArrivesWhole) {
             << response.substr(0, 300);
    }
    EXPECT_TRUE(WaitUntil([&] { return ended == 300; }));
+}
+
+// Behind a proxy, one connection carries the requests of many.
+TEST_F(HttpSvcTest, NobodyWorksAsTheUserOfTheRequestBefore) {
+   constexpr uint32_t kNobody = 65534;
+   const Platform::Identity user{getuid() == 0 ? kNobody : getuid(), getgid(), {}};
+   for (const bool fails : {false, true}) {
+      On(fails ? "/fail" : "/", [fails, user](Request*, Response* response) {
+         EXPECT_TRUE(Platform::Impersonate(user));
+         if (fails) {
+            throw Exception("after all");
+         }
+         response->Complete();
+      });
+   }
+   On("/who", [](Request*, Response* response) {
+      Write(response, Platform::IsImpersonating() ? "somebody" : "the process");
+      response->Complete();
+   });
+   Start();
+   for (int i = 0; i < 20; ++i) {
+      const std::string answers =
+            Exchange("GET / HTTP/1.1\r\n\r\nGET /who HTTP/1.1\r\nConnection: close\r\n\r\n");
+      EXPECT_TRUE(answers.ends_with("the process")) << answers;
+      Exchange("GET /fail HTTP/1.0\r\n\r\n");
+   }
+   for (int i = 0; i < 200; ++i) {
+      EXPECT_TRUE(Exchange("GET /who HTTP/1.0\r\n\r\n").ends_with("the process"));
+   }
 }
 
 TEST_F(HttpSvcTest, SlowClientsHoldNoWorker) {
