@@ -252,6 +252,7 @@ TEST_F(GroupAnswersTest, AreOutdatedByTheLatestChange) {
          }
       };
       bob = Connect("bob");
+      onAnswer = {};
    });
    hasAsked.wait();
    directory->groups["staff"].erase("bob");
