@@ -458,10 +458,11 @@ TEST(WaitingWorkers, GetNoneThatCameForUrgentWork) {
    RunWithFewThreads([] {
       constexpr int kItems = 200;
       ThreadPool* const pool = CreatePool(13);
-      const auto waiter = MakeRef<CompletionWaiter>();
+      std::vector<Ref<CompletionWaiter>> waiters;
       std::atomic<int> running{0}, done{0};
       for (int i = 0; i < kItems; ++i) {
-         pool->GetIoQueue()->Post([&] {
+         waiters.push_back(MakeRef<CompletionWaiter>());
+         pool->GetIoQueue()->Post([&, waiter = waiters.back()] {
             ++running;
             waiter->WaitForCompletion(-1);
             ++done;
@@ -481,7 +482,9 @@ TEST(WaitingWorkers, GetNoneThatCameForUrgentWork) {
       }
       WorkDispatcher& dispatcher = dynamic_cast<ThreadPoolFair*>(pool)->GetDispatcher();
       EXPECT_LE(dispatcher.GetStats().allocated, 34);
-      GetStepQueue(pool)->Post([waiter] { waiter->Complete(nullptr); });
+      for (const auto& waiter : waiters) {
+         GetStepQueue(pool)->Post([waiter] { waiter->Complete(nullptr); });
+      }
       EXPECT_TRUE(WaitUntil([&] { return done == kItems; })) << done;
    });
 }
