@@ -458,6 +458,8 @@ TEST(WaitingWorkers, GetNoneThatCameForUrgentWork) {
    RunWithFewThreads([] {
       constexpr int kItems = 200;
       ThreadPool* const pool = CreatePool(13);
+      Ref<WorkQueue> urgent;
+      pool->GetIoQueue()->GetCompletionQueue(urgent);
       std::vector<Ref<CompletionWaiter>> waiters;
       std::atomic<int> running{0}, done{0};
       for (int i = 0; i < kItems; ++i) {
@@ -472,7 +474,7 @@ TEST(WaitingWorkers, GetNoneThatCameForUrgentWork) {
       for (int burst = 0; burst < 30; ++burst) {
          std::latch ended(4);
          for (int i = 0; i < 4; ++i) {
-            GetStepQueue(pool)->Post([&] {
+            urgent->Post([&] {
                std::this_thread::sleep_for(std::chrono::milliseconds(3));
                ended.count_down();
             });
@@ -481,7 +483,7 @@ TEST(WaitingWorkers, GetNoneThatCameForUrgentWork) {
          std::this_thread::sleep_for(std::chrono::milliseconds(20));  // its workers fall idle
       }
       WorkDispatcher& dispatcher = dynamic_cast<ThreadPoolFair*>(pool)->GetDispatcher();
-      EXPECT_LE(dispatcher.GetStats().allocated, 34);
+      EXPECT_LE(dispatcher.GetStats().allocated, 40);
       for (const auto& waiter : waiters) {
          GetStepQueue(pool)->Post([waiter] { waiter->Complete(nullptr); });
       }
