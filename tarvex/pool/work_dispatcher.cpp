@@ -103,7 +103,7 @@ void WorkDispatcher::Dispatch() {
       queue = next;
    }
    _scheduler.Admit(_ready);
-   while (HasRefused() && MayReplace() && ReplaceWaiting()) {
+   while (HasRefused() && _marks.load() && MayReplace() && ReplaceWaiting()) {
       _scheduler.Admit(_ready);
    }
 }
@@ -416,6 +416,9 @@ bool WorkDispatcher::LacksWorker() {
 
 bool WorkDispatcher::RegisterNeeded() {
    if (!IsStuck()) {
+      if (!_marks.load()) {
+         return false;  // nobody waits, as nearly always
+      }
       const int32_t others =
             std::min(_scheduler.GetWaiting() / kWaitingPerStart, kMostStarting - 1);
       if (_startFailed || _starting > others || !LacksWorker()) {
