@@ -223,7 +223,7 @@ void GenericClientSocket::SocketConnected(const error_code& error) {
 }
 
 void GenericClientSocket::FailInterrupted(const char* message, const error_code& error) {
-   LogDefault(Logger::kWarning, message, static_cast<const Object*>(this),
+   LogDefault(GetPeerWarningLevel(message, ""), message, static_cast<const Object*>(this),
               GetInterruption() == Interruption::kResolving ? "Operation has been cancelled"
                                                             : "Socked was closed manually",
               error.message());
