@@ -2,18 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <memory>
 #include <vector>
 
+#include "tarvex/testing/resident_pages.h"
+
 namespace Tarvex::Platform {
 namespace {
-
-int64_t GetResidentPages() {
-   int64_t all = 0, resident = 0;
-   std::ifstream("/proc/self/statm") >> all >> resident;
-   return resident;
-}
 
 TEST(MemoryTest, SmallPiecesGoBackOnlyForWhoeverNeedsThat) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)

@@ -2,19 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <memory>
 #include <thread>
 #include <vector>
 
+#include "tarvex/testing/resident_pages.h"
+
 namespace Tarvex::System {
 namespace {
-
-int64_t GetResidentPages() {
-   int64_t all = 0, resident = 0;
-   std::ifstream("/proc/self/statm") >> all >> resident;
-   return resident;
-}
 
 TEST(BurstMemoryTest, GoesBackWhenTheBurstIsOver) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)

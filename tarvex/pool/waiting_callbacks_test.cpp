@@ -423,32 +423,48 @@ void RunWithFewThreads(const Function& function) {
    EXPECT_EQ(status, 0);
 }
 
+// 200 items that wait, posted to the queues in turn.
+class ManyWaits {
+public:
+   ManyWaits(ThreadPool* pool, const std::vector<WorkQueue*>& queues) : _pool(pool) {
+      for (size_t i = 0; i < kItems; ++i) {
+         _waiters.push_back(MakeRef<CompletionWaiter>());
+         queues[i % queues.size()]->Post([this, waiter = _waiters.back()] {
+            ++_running;
+            waiter->WaitForCompletion(-1);
+            ++_done;
+         });
+      }
+      EXPECT_TRUE(WaitUntil([this] { return _running >= 25; }));
+   }
+
+   void End() {
+      for (const auto& waiter : _waiters) {
+         GetStepQueue(_pool)->Post([waiter] { waiter->Complete(nullptr); });
+      }
+      EXPECT_TRUE(WaitUntil([this] { return _done == kItems; })) << _done;
+   }
+
+private:
+   static constexpr size_t kItems = 200;
+
+   ThreadPool* const _pool;
+   std::vector<Ref<CompletionWaiter>> _waiters;
+   std::atomic<size_t> _running{0}, _done{0};
+};
+
 TEST(WaitingWorkers, LeaveThreadsToOthers) {
    RunWithFewThreads([] {
-      constexpr int kItems = 200;
       ThreadPool* const pool = CreatePool(13);
       Ref<WorkQueue> urgent;
       pool->GetIoQueue()->GetCompletionQueue(urgent);
-      std::vector<Ref<CompletionWaiter>> waiters;
-      std::atomic<int> running{0}, done{0};
-      for (int i = 0; i < kItems; ++i) {
-         waiters.push_back(MakeRef<CompletionWaiter>());
-         (i % 2 == 0 ? pool->GetIoQueue() : urgent.Get())->Post([&, waiter = waiters.back()] {
-            ++running;
-            waiter->WaitForCompletion(-1);
-            ++done;
-         });
-      }
-      EXPECT_TRUE(WaitUntil([&] { return running >= 25; }));
+      ManyWaits waits(pool, {pool->GetIoQueue(), urgent.Get()});
       // What others need, and what ends the waits.
       std::vector<std::jthread> others(20);
       for (std::jthread& thread : others) {
          thread = std::jthread([] {});
       }
-      for (const auto& waiter : waiters) {
-         GetStepQueue(pool)->Post([waiter] { waiter->Complete(nullptr); });
-      }
-      EXPECT_TRUE(WaitUntil([&] { return done == kItems; })) << done;
+      waits.End();
    });
 }
 
@@ -456,21 +472,10 @@ TEST(WaitingWorkers, LeaveThreadsToOthers) {
 // they would be more with each burst.
 TEST(WaitingWorkers, GetNoneThatCameForUrgentWork) {
    RunWithFewThreads([] {
-      constexpr int kItems = 200;
       ThreadPool* const pool = CreatePool(13);
       Ref<WorkQueue> urgent;
       pool->GetIoQueue()->GetCompletionQueue(urgent);
-      std::vector<Ref<CompletionWaiter>> waiters;
-      std::atomic<int> running{0}, done{0};
-      for (int i = 0; i < kItems; ++i) {
-         waiters.push_back(MakeRef<CompletionWaiter>());
-         pool->GetIoQueue()->Post([&, waiter = waiters.back()] {
-            ++running;
-            waiter->WaitForCompletion(-1);
-            ++done;
-         });
-      }
-      EXPECT_TRUE(WaitUntil([&] { return running >= 25; }));
+      ManyWaits waits(pool, {pool->GetIoQueue()});
       for (int burst = 0; burst < 30; ++burst) {
          std::latch ended(4);
          for (int i = 0; i < 4; ++i) {
@@ -484,10 +489,7 @@ TEST(WaitingWorkers, GetNoneThatCameForUrgentWork) {
       }
       WorkDispatcher& dispatcher = dynamic_cast<ThreadPoolFair*>(pool)->GetDispatcher();
       EXPECT_LE(dispatcher.GetStats().allocated, 40);
-      for (const auto& waiter : waiters) {
-         GetStepQueue(pool)->Post([waiter] { waiter->Complete(nullptr); });
-      }
-      EXPECT_TRUE(WaitUntil([&] { return done == kItems; })) << done;
+      waits.End();
    });
 }
 
