@@ -65,11 +65,22 @@ bool HaveSame(int kind, const X509_CRL* a, const X509_CRL* b) {
    return first && second ? ASN1_STRING_cmp(first, second) == 0 : first == second;
 }
 
-// An authority may have one list for its users and another for the authorities below it, and lists
-// of what has changed since the last full one. None of them stands for another.
-bool HaveSameScope(const X509_CRL* a, const X509_CRL* b) {
-   return HaveSame(NID_issuing_distribution_point, a, b) &&
-          !GetExtension(a, NID_delta_crl) == !GetExtension(b, NID_delta_crl);
+bool IsDelta(const X509_CRL* list) {
+   return GetExtension(list, NID_delta_crl) != nullptr;
+}
+
+// An authority may have one list for its users and another for the authorities below it, and
+// neither stands for the other. Lists of what has changed since a full one (delta lists) stand only
+// for those with the same beginning.
+bool CanReplace(const X509_CRL* list, const X509_CRL* old) {
+   return HaveSame(NID_issuing_distribution_point, list, old) &&
+          (!IsDelta(list) || HaveSame(NID_delta_crl, list, old));
+}
+
+// Also answers no where a delta list says that somebody is revoked no longer.
+bool IsRevoked(X509_CRL* list, X509* certificate) {
+   X509_REVOKED* entry = nullptr;
+   return X509_CRL_get0_by_cert(list, &entry, certificate) == 1;
 }
 
 // An authority may have certificates and keys of several years under one name. Compares bytes,
@@ -128,6 +139,20 @@ void WarnOf(const std::string& path, const X509_CRL* list, const char* problem) 
    X509_NAME_oneline(X509_CRL_get_issuer(list), name, sizeof name);
    LogDefault(Logger::kWarning, "The revocation list of %1 in %2 does not count: it %3", name, path,
               problem);
+}
+
+void WarnIfExpired(const X509_CRL* list) {
+   if (!HasExpired(list) || IsDelta(list)) {
+      return;
+   }
+   const BioHandle text(BIO_new(BIO_s_mem()));
+   BIO_puts(text.get(), "Nobody is trusted whom the revocation list of ");
+   X509_NAME_print_ex(text.get(), X509_CRL_get_issuer(list), 0, XN_FLAG_RFC2253);
+   BIO_puts(text.get(), " is for: it has expired on ");
+   ASN1_TIME_print(text.get(), X509_CRL_get0_nextUpdate(list));
+   char* line = nullptr;
+   const long length = BIO_get_mem_data(text.get(), &line);
+   SSLWarnOfSetting(std::string(line, static_cast<size_t>(length)));
 }
 
 }  // namespace
@@ -207,21 +232,32 @@ STACK_OF(X509_CRL) * RevocationLists::Find(X509_STORE_CTX* context, const X509_N
          shared.release();
       }
    };
-   {
+   // To the crypto library a delta list is a full one. So it is found only by those whom it
+   // revokes, and by them alone: it keeps people out and lets nobody in.
+   for (const bool isDelta : {true, false}) {
       const Platform::MutexLock lock(_mutex);
       for (const InForce& known : _inForce) {
-         if (IsFrom(known.list.get(), issuer) && IsInChain(context, known.authority.get())) {
+         X509_CRL* const list = known.list.get();
+         if (IsDelta(list) == isDelta && IsFrom(list, issuer) &&
+             IsInChain(context, known.authority.get()) &&
+             (!isDelta || IsRevoked(list, X509_STORE_CTX_get_current_cert(context)))) {
             add(known.list);
          }
+      }
+      if (sk_X509_CRL_num(found) != 0) {
+         break;
       }
    }
    // The crypto library knows best what is wrong with the others.
    if (sk_X509_CRL_num(found) == 0) {
       for (const Candidate& candidate : candidates) {
-         if (candidate.strangers.empty()) {
+         if (candidate.strangers.empty() && !IsDelta(candidate.list.get())) {
             add(candidate.list);
          }
       }
+   }
+   for (int i = 0; i < sk_X509_CRL_num(found); ++i) {
+      WarnIfExpired(sk_X509_CRL_value(found, i));
    }
    return found;
 }
@@ -319,7 +355,7 @@ std::vector<RevocationLists::Candidate> RevocationLists::GetCandidates(X509_STOR
       return std::ranges::any_of(_inForce, [list = other.list.get()](const InForce& known) {
          return IsFrom(list, X509_CRL_get_issuer(known.list.get())) &&
                 HaveSame(NID_authority_key_identifier, list, known.list.get()) &&
-                HaveSameScope(list, known.list.get()) && CompareAge(list, known.list.get()) <= 0;
+                CanReplace(known.list.get(), list) && CompareAge(list, known.list.get()) <= 0;
       });
    });
    for (const Candidate& candidate : _candidates) {
@@ -384,24 +420,29 @@ void RevocationLists::Judge(Candidate& candidate, const std::vector<X509Handle>&
 }
 
 const char* RevocationLists::PutInForce(X509_CRL* list, X509* authority) {
-   for (InForce& known : _inForce) {
+   const auto isFromHere = [&](const InForce& known) {
+      return IsFrom(list, X509_CRL_get_issuer(known.list.get())) &&
+             HaveSameKey(authority, known.authority.get());
+   };
+   for (const InForce& known : _inForce) {
       X509_CRL* const old = known.list.get();
-      if (!IsFrom(list, X509_CRL_get_issuer(old)) || !HaveSameScope(list, old) ||
-          !HaveSameKey(authority, known.authority.get())) {
+      if (!isFromHere(known) || !CanReplace(old, list)) {
          continue;
       }
       if (X509_CRL_match(list, old) == 0) {
          return nullptr;
       }
       if (CompareAge(list, old) < 0) {
-         return "is older than the one in force";
+         return IsDelta(list) && !IsDelta(old) ? nullptr : "is older than the one in force";
       }
-      if (HasExpired(list) && !HasExpired(old)) {
+      if (HasExpired(list) && !HasExpired(old) && !IsDelta(list)) {
          return "has expired before the one in force";
       }
-      known.list = Share(list);
-      return nullptr;
    }
+   std::erase_if(_inForce, [&](const InForce& known) {
+      return isFromHere(known) && CanReplace(list, known.list.get()) &&
+             CompareAge(known.list.get(), list) <= 0;
+   });
    _inForce.push_back({Share(list), Share(authority)});
    return nullptr;
 }

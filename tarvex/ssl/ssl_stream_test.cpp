@@ -499,10 +499,18 @@ TEST_F(SslStreamTest, RevocationListsCountAsTheyLieThereAtTheHandshake) {
    MakeRevocationList(_folder, "future", "root", {"user"}, "20980101000000Z");
    MakeRevocationList(_folder, "others", "other", {}, "20240101000000Z");
    MakeRevocationList(_folder, "forged", "forger", {}, "20240101000000Z");
+   // What has changed since a full list.
+   constexpr char kDelta[] = "deltaCRL=critical,DER:020101";
+   MakeRevocationList(_folder, "unchanged", "root", {}, "20210601000000Z", "20990101000000Z",
+                      kDelta);
+   MakeRevocationList(_folder, "changed", "root", {"leaver"}, "20220601000000Z", "20220602000000Z",
+                      kDelta);
+   MakeRevocationList(_folder, "fourth", "root", {}, "20220701000000Z");
    const Ref<SSLContext> user = MakeTlsContext(Path("user"));
    const Ref<SSLContext> leaver = MakeTlsContext(Path("leaver"));
    const std::pair<const char*, std::string> steps[] = {
          {"revoked", Content("second")},
+         {"with a newer list of changes", Content("second") + Content("unchanged")},
          {"half", Content("third").substr(0, 150)},
          {"empty", ""},
          {"another authority's", Content("others")},
@@ -557,6 +565,11 @@ TEST_F(SslStreamTest, RevocationListsCountAsTheyLieThereAtTheHandshake) {
          EXPECT_FALSE(isTrusted(leaver));
       }
       put(Content("third"));
+      EXPECT_TRUE(isTrusted(leaver));
+      put(Content("third") + Content("changed"));
+      EXPECT_TRUE(isTrusted(user));
+      EXPECT_FALSE(isTrusted(leaver));
+      put(Content("fourth") + Content("changed"));
       EXPECT_TRUE(isTrusted(leaver));
    }
 }

@@ -55,16 +55,18 @@ inline void TrustCertificate(const std::string& store, const std::string& certif
 }
 
 // Writes a list of the certificates that an authority, made before, has revoked: PEM, in the
-// folder. Dates are as in 20260101000000Z.
+// folder. Dates are as in 20260101000000Z, extensions as openssl's configuration has them.
 inline void MakeRevocationList(const std::string& folder, const std::string& name,
                                const std::string& authority,
                                const std::vector<std::string>& revoked = {},
                                const std::string& begin = "20200101000000Z",
-                               const std::string& end = "20990101000000Z") {
+                               const std::string& end = "20990101000000Z",
+                               const std::string& extensions = "") {
    const std::string path = folder + "/" + name;
    std::ofstream(path + ".db");
    std::ofstream(path + ".cnf") << "[ca]\ndefault_ca=own\n[own]\ndatabase=" << path
-                                << ".db\ndefault_md=sha256\n";
+                                << ".db\ndefault_md=sha256\ncrl_extensions=more\n[more]\n"
+                                << extensions << '\n';
    const std::string issuer = folder + "/" + authority;
    const std::string program = "openssl ca -config " + path + ".cnf -cert " + issuer +
                                ".crt -keyfile " + issuer + ".key ";
