@@ -2,11 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "tarvex/crypto/key_store.h"
 #include "tarvex/crypto/parsed_form.h"
+#include "tarvex/lib/log/log.h"
+#include "tarvex/logging/log_bridge.h"
 #include "tarvex/ssl/ssl_binding_info_impl.h"
 #include "tarvex/ssl/ssl_context_impl.h"
 #include "tarvex/ssl/ssl_exceptions.h"
+#include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/certificates.h"
 #include "tarvex/testing/folder.h"
 #include "tarvex/testing/tls_pair.h"
@@ -177,6 +182,8 @@ TEST_F(PeerVerificationTest, TheSystemsTrustStandsInForNoRevocationList) {
          {"old", "a", false},
          {"forged", "b", false},
    };
+   Log_RegisterCustomOutput(0, BaseLogFunc, kLogWarning);
+   const CapturedLog log;
    for (const auto& [list, server, accepted] : cases) {
       Put("authorities", Content("root.crt") + Content(list));
       ContextSettings settings;
@@ -186,6 +193,10 @@ TEST_F(PeerVerificationTest, TheSystemsTrustStandsInForNoRevocationList) {
       AttachVerifyParam(pair.client, "a.test", "", kSSLVerifyServer);
       EXPECT_EQ(pair.Handshake(), accepted) << list << " " << server;
    }
+   EXPECT_EQ(std::ranges::count(log.Lines(),
+                                "warning Libs: The revocation list of CN=Root has expired on "
+                                "Feb  1 00:00:00 2020 GMT, and nobody whom it is for is trusted"),
+             1);
 }
 
 TEST_F(PeerVerificationTest, RefusesTextsThatDoNotFit) {

@@ -146,10 +146,11 @@ void WarnIfExpired(const X509_CRL* list) {
       return;
    }
    const BioHandle text(BIO_new(BIO_s_mem()));
-   BIO_puts(text.get(), "Nobody is trusted whom the revocation list of ");
+   BIO_puts(text.get(), "The revocation list of ");
    X509_NAME_print_ex(text.get(), X509_CRL_get_issuer(list), 0, XN_FLAG_RFC2253);
-   BIO_puts(text.get(), " is for: it has expired on ");
+   BIO_puts(text.get(), " has expired on ");
    ASN1_TIME_print(text.get(), X509_CRL_get0_nextUpdate(list));
+   BIO_puts(text.get(), ", and nobody whom it is for is trusted");
    char* line = nullptr;
    const long length = BIO_get_mem_data(text.get(), &line);
    SSLWarnOfSetting(std::string(line, static_cast<size_t>(length)));
