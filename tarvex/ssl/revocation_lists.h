@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "tarvex/ssl/authority_file.h"
+#include "tarvex/lib/ssl/authority_file.h"
 
 namespace Tarvex::Ssl {
 

@@ -34,6 +34,7 @@ protected:
       _ssl = _folder + "/Ostrel/SSL";
       std::filesystem::create_directories(_ssl);
       setenv("SSL_CERT_DIR", (_folder + "/trusted").c_str(), 1);
+      unsetenv("SSL_CERT_FILE");
       MakeCertificate(_folder, "public", {.subject = "/CN=Public", .authority = true});
       TrustCertificate(_folder + "/trusted", _folder + "/public.crt");
       SSL_Init(nullptr, nullptr, nullptr);
@@ -230,6 +231,27 @@ TEST_F(SslConnectionTest, TrustedCertificatesReplaceTheSystemsForOneConnection) 
       param = Expect("a.test");
       EXPECT_EQ(Connect(isInside ? "inside" : "outside", &param), !isInside);
    }
+}
+
+TEST_F(SslConnectionTest, TheSystemMayHaveItsAuthoritiesInOneFile) {
+   MakeCertificate(_folder, "private", {.subject = "/CN=Private", .authority = true});
+   MakeCertificate(_folder, "inside", {.subject = "/CN=a.test", .issuer = "private"});
+   MakeCertificate(_folder, "outside", {.subject = "/CN=a.test", .issuer = "public"});
+   setenv("SSL_CERT_FILE", Path("authorities").c_str(), 1);
+   const auto isTrusted = [this](const char* server) {
+      SSLVerifyParam param = Expect("a.test");
+      return Connect(server, &param);
+   };
+   EXPECT_FALSE(isTrusted("inside"));
+   std::filesystem::copy_file(Path("private.crt"), Path("authorities"));
+   EXPECT_TRUE(isTrusted("inside"));
+   EXPECT_TRUE(isTrusted("outside")) << "by the folder";
+   std::filesystem::rename(Path("public.crt"), Path("authorities"));
+   EXPECT_FALSE(isTrusted("inside"));
+   std::filesystem::remove_all(Path("trusted"));
+   EXPECT_TRUE(isTrusted("outside"));
+   unsetenv("SSL_CERT_FILE");
+   EXPECT_FALSE(isTrusted("outside"));
 }
 
 TEST_F(SslConnectionTest, AcceptsWithTheFilesOfTheMoment) {

@@ -1,6 +1,8 @@
+#include <cstdlib>
 #include <memory>
 
 #include "tarvex/lib/report/report.h"
+#include "tarvex/lib/ssl/authority_file.h"
 #include "tarvex/lib/ssl/crypto_objects.h"
 #include "tarvex/lib/ssl/verify_internal.h"
 #include "tarvex/lib/ssl/verify_problem.h"
@@ -9,6 +11,7 @@ namespace {
 
 using StoreHandle = std::unique_ptr<X509_STORE, CryptoReleaser<X509_STORE_free>>;
 using ContextHandle = std::unique_ptr<X509_STORE_CTX, CryptoReleaser<X509_STORE_CTX_free>>;
+using StackHandle = std::unique_ptr<STACK_OF(X509), void (*)(STACK_OF(X509)*)>;
 
 // Notes every error and lets the check go on to the next.
 int CollectProblem(int isOk, X509_STORE_CTX* context) {
@@ -31,8 +34,20 @@ StoreHandle OpenSystemStore() {
                 : nullptr;
 }
 
-// All problems that a store has with the peer's chain.
-uint64_t CheckChain(X509_STORE_CTX* connection, X509_STORE* store) {
+// Some systems have all authorities in one file, and no folder. Null where SSL_CERT_DIR alone says
+// whom to trust.
+std::shared_ptr<const AuthorityFile::Contents> ReadSystemFile() {
+   const char* const own = secure_getenv("SSL_CERT_FILE");
+   if (!own && secure_getenv("SSL_CERT_DIR")) {
+      return nullptr;
+   }
+   static AuthorityFile& file = *new AuthorityFile(own ? own : X509_get_default_cert_file());
+   return file.Get();
+}
+
+// All problems that a store has with the peer's chain, or in its place a file that was read.
+uint64_t CheckChain(X509_STORE_CTX* connection, X509_STORE* store,
+                    const AuthorityFile::Contents* file = nullptr) {
    const ContextHandle context(X509_STORE_CTX_new());
    if (!store || !context ||
        X509_STORE_CTX_init(context.get(), store, SSLGetPeerLeafCert(connection),
@@ -40,6 +55,14 @@ uint64_t CheckChain(X509_STORE_CTX* connection, X509_STORE* store) {
       Warning("%s: The system's authorities cannot be asked.\n",
               "SSLVerifyCertAgainstExternalStore");
       return kSSLProblemCheckFailed;
+   }
+   const StackHandle authorities(file ? sk_X509_new_null() : nullptr,
+                                 [](STACK_OF(X509) * stack) { sk_X509_free(stack); });
+   if (file) {
+      for (const X509Handle& authority : file->certificates) {
+         sk_X509_push(authorities.get(), authority.get());
+      }
+      X509_STORE_CTX_set0_trusted_stack(context.get(), authorities.get());
    }
    // Strength of keys and usage count here as they do for the connection. Revocation lists are the
    // connection's alone.
@@ -59,7 +82,13 @@ uint64_t CheckChain(X509_STORE_CTX* connection, X509_STORE* store) {
 }  // namespace
 
 uint64_t SSLVerifyCertAgainstExternalStore(X509_STORE_CTX* context, SSLVerifyParam* param) {
-   const uint64_t problems = CheckChain(context, OpenSystemStore().get());
+   const StoreHandle store = OpenSystemStore();
+   uint64_t problems = CheckChain(context, store.get());
+   const auto file = problems & kSSLUnknownAuthority ? ReadSystemFile() : nullptr;
+   if (file) {
+      const uint64_t others = CheckChain(context, store.get(), file.get());
+      problems = others & kSSLUnknownAuthority ? problems : others;
+   }
    uint64_t named = problems;
    if (problems & kSSLUnknownAuthority &&
        !(CheckChain(context, X509_STORE_CTX_get0_store(context)) & kSSLUnknownAuthority)) {

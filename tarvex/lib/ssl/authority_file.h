@@ -8,8 +8,6 @@
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/mutex.h"
 
-namespace Tarvex::Ssl {
-
 // A PEM file of authorities, of their revocation lists, or of both. It is read when it is first
 // needed, and again when it has changed. One that could not even be opened is tried each time,
 // since descriptors or rights may have been missing.
@@ -32,11 +30,9 @@ public:
 
 private:
    const std::string _path;
-   Platform::Mutex _mutex;
-   Platform::ConditionVariable _wasRead;
+   Tarvex::Platform::Mutex _mutex;
+   Tarvex::Platform::ConditionVariable _wasRead;
    bool _isBeingRead TARVEX_GUARDED_BY(_mutex) = false;
-   Platform::FileStatus _status TARVEX_GUARDED_BY(_mutex) = {};
+   Tarvex::Platform::FileStatus _status TARVEX_GUARDED_BY(_mutex) = {};
    std::shared_ptr<const Contents> _contents TARVEX_GUARDED_BY(_mutex);
 };
-
-}  // namespace Tarvex::Ssl

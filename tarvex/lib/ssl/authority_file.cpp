@@ -1,9 +1,10 @@
-#include "tarvex/ssl/authority_file.h"
+#include "tarvex/lib/ssl/authority_file.h"
 
-#include "tarvex/crypto/crypto_exception.h"
+#include <utility>
+
 #include "tarvex/lib/report/wait_scope.h"
 
-namespace Tarvex::Ssl {
+using namespace Tarvex;
 
 namespace {
 
@@ -22,7 +23,9 @@ void Read(const std::string& path, AuthorityFile::Contents& contents) {
          file ? PEM_X509_INFO_read_bio(file.get(), nullptr, HasNoPassPhrase, nullptr) : nullptr,
          [](STACK_OF(X509_INFO) * infos) { sk_X509_INFO_pop_free(infos, X509_INFO_free); });
    if (!read) {
-      contents.failure = Crypto::TakeErrorText();
+      char text[256];
+      ERR_error_string_n(ERR_get_error(), text, sizeof text);
+      contents.failure = text;
       return;
    }
    for (int i = 0; i < sk_X509_INFO_num(read.get()); ++i) {
@@ -85,5 +88,3 @@ std::shared_ptr<const AuthorityFile::Contents> AuthorityFile::Get() {
    _wasRead.NotifyAll();
    return _contents;
 }
-
-}  // namespace Tarvex::Ssl
