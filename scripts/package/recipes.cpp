@@ -10,6 +10,7 @@ using namespace Tarvex;
 namespace {
 
 Service::StaticLogger echoLog("Echo");
+Service::StaticLogger webLog("Web");
 
 void AnswerForm(std::map<std::string, std::string>& fields, Http::Response* response) {
    const std::string text = "Hello " + fields["name"];
@@ -176,6 +177,49 @@ void TryEcho() {
    server->Close();
 }
 
+// A server that begins before its certificate is there gets that, and then the next.
+void TryCertificates() {
+   const auto makeContext = [] {
+      Ref<Crypto::KeyStore> nobody;
+      Crypto::CreateKeyStore(nullptr, nullptr, {}, nobody);
+      Ref<Ssl::SSLContext> context;
+      Ssl::CreateSSLContext(nobody.Get(), false, context);
+      return context;
+   };
+   Ref<System::TCPServerSocket> socket;
+   const int32_t port = BindFreePort(socket);
+   Ref<System::ServerSocket> server;
+   makeContext()->CreateSSLServerSocket(socket.Get(), server);
+   Ref<Http::HttpSvc> service;
+   Http::CreateHttpSvc(server.Get(), nullptr, {}, service);
+   service->SetDefaultRequestHandler(MakeRef<Recipes>().Get());
+   service->Start();
+   KeepCertificate(server, "own.crt", "own.key", 50'000);
+   for (const char* which : {"The first certificate", "A renewed certificate"}) {
+      Expect("openssl", "0",
+             std::to_string(system("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=localhost "
+                                   "-keyout own.key -out own.crt 2>openssl.log")));
+      Ref<Crypto::Certificate> expected;
+      Crypto::CreateCertificate("own.crt", "", expected);
+      std::string failure = "not tried";
+      for (int i = 0; i < 200 && !failure.empty(); ++i) {
+         Ref<System::TCPClientSocket> client;
+         System::GetSystemFactorySafe()->CreateTCPClientSocket(client);
+         client->Connect("127.0.0.1", port);
+         Ref<Ssl::SSLStream> stream;
+         makeContext()->CreateSSLStream(client.Get(), stream);
+         try {
+            stream->ClientHandshake("", expected->GetThumbprint());
+            failure.clear();
+         } catch (const Exception& error) {
+            failure = error.what();
+            System::GetThisThread()->Sleep(50'000);
+         }
+      }
+      Expect(which, "", failure);
+   }
+}
+
 }  // namespace
 
 int main() {
@@ -198,6 +242,7 @@ int main() {
    service->Start();
    TryHttp();
    TryEcho();
+   TryCertificates();
    const std::string text(300'000, 'x');
    Expect("A command's output", text, Filter({"/bin/cat", {}, {}, ""}, text));
    System::QuickExit(failures == 0 ? 0 : 1);

@@ -48,6 +48,7 @@ public:
    virtual void LoadPlugins() = 0;
    virtual void InitPlugins() = 0;
    virtual void StartPlugins() = 0;
+   // AlreadyExistsException for a second plugin of the same name.
    virtual void LoadPlugin(const std::string& path, const std::string& entry, Ref<Plugin>& out) = 0;
    virtual void GetPlugins(PluginMap& out) = 0;
    virtual void RegisterObject(const std::string& name, Object* object) = 0;

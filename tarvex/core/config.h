@@ -15,7 +15,8 @@ class TARVEX_API Config : public virtual Object {
 public:
    class View;
 
-   // Replaces the tree by what the file holds. Leaves it alone when the file cannot be read.
+   // Replaces the tree by what the file holds. Leaves it alone when the file cannot be read. One
+   // that is not there is an empty tree: replace the file of a running program by renaming.
    virtual void Load() = 0;
    // Writes the tree to the file, by names in their order and without the file's comments. The file
    // is replaced as a whole or not at all. True, or it throws.

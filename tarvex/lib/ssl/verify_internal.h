@@ -5,8 +5,8 @@
 #include "tarvex/lib/ssl/crypto_library.h"
 #include "tarvex/lib/ssl/verify.h"
 
-// Whether the system's authorities (the folder of the crypto library, or SSL_CERT_DIR) may make a
-// peer trusted that the connection's own do not.
+// Whether the system's authorities (the folder and the file of the crypto library, or SSL_CERT_DIR
+// and SSL_CERT_FILE) may make a peer trusted that the connection's own do not.
 enum class SystemStore { kAsk, kIgnore };
 
 // The decision about a peer, for the callback of SSL_set_verify: called for each certificate and
@@ -32,5 +32,6 @@ bool SSL_GetCertThumbprint(const X509* certificate, const char* digest, char* ou
 
 // Whether the system's authorities vouch for the peer's chain, under the demands that the
 // connection makes on chains: 0, or the problems. Those are added to the block, but for an unknown
-// authority that the connection's own store knows. Reads the system's store each time.
+// authority that the connection's own store knows. Reads the system's folder each time, its file only
+// when that has changed.
 uint64_t SSLVerifyCertAgainstExternalStore(X509_STORE_CTX* context, SSLVerifyParam* param);
