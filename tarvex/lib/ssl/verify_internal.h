@@ -32,6 +32,6 @@ bool SSL_GetCertThumbprint(const X509* certificate, const char* digest, char* ou
 
 // Whether the system's authorities vouch for the peer's chain, under the demands that the
 // connection makes on chains: 0, or the problems. Those are added to the block, but for an unknown
-// authority that the connection's own store knows. Reads the system's folder each time, its file only
-// when that has changed.
+// authority that the connection's own store knows. Reads the system's folder each time, its file
+// only when that has changed.
 uint64_t SSLVerifyCertAgainstExternalStore(X509_STORE_CTX* context, SSLVerifyParam* param);
