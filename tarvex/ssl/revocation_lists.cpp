@@ -77,12 +77,6 @@ bool CanReplace(const X509_CRL* list, const X509_CRL* old) {
           (!IsDelta(list) || HaveSame(NID_delta_crl, list, old));
 }
 
-// Also answers no where a delta list says that somebody is revoked no longer.
-bool IsRevoked(X509_CRL* list, X509* certificate) {
-   X509_REVOKED* entry = nullptr;
-   return X509_CRL_get0_by_cert(list, &entry, certificate) == 1;
-}
-
 // An authority may have certificates and keys of several years under one name. Compares bytes,
 // since the two may come from different contexts of the crypto library.
 bool HaveSameKey(const X509* a, const X509* b) {
@@ -233,15 +227,17 @@ STACK_OF(X509_CRL) * RevocationLists::Find(X509_STORE_CTX* context, const X509_N
          shared.release();
       }
    };
-   // To the crypto library a delta list is a full one. So it is found only by those whom it
-   // revokes, and by them alone: it keeps people out and lets nobody in.
+   // To the crypto library a delta list is a full one. So only those whom it revokes (1; 2 means
+   // "no longer") find it, and nothing else: it keeps people out and lets nobody in.
    for (const bool isDelta : {true, false}) {
       const Platform::MutexLock lock(_mutex);
       for (const InForce& known : _inForce) {
          X509_CRL* const list = known.list.get();
+         X509_REVOKED* entry = nullptr;
          if (IsDelta(list) == isDelta && IsFrom(list, issuer) &&
              IsInChain(context, known.authority.get()) &&
-             (!isDelta || IsRevoked(list, X509_STORE_CTX_get_current_cert(context)))) {
+             (!isDelta ||
+              X509_CRL_get0_by_cert(list, &entry, X509_STORE_CTX_get_current_cert(context)) == 1)) {
             add(known.list);
          }
       }
