@@ -182,7 +182,11 @@ TEST_F(PeerVerificationTest, TheSystemsTrustStandsInForNoRevocationList) {
          {"old", "a", false},
          {"forged", "b", false},
    };
-   Log_RegisterCustomOutput(0, BaseLogFunc, kLogWarning);
+   const LogCallback writeOverTls = [](int32_t level, char* line) {
+      SSLWarnOfSetting("This connection's certificate");  // as any handshake may
+      BaseLogFunc(level, line);
+   };
+   Log_RegisterCustomOutput(0, writeOverTls, kLogWarning);
    const CapturedLog log;
    for (const auto& [list, server, accepted] : cases) {
       Put("authorities", Content("root.crt") + Content(list));

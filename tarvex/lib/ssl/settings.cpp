@@ -60,8 +60,12 @@ uint64_t FindProtocols(std::string_view list, const char* separators,
 void SSLWarnOfSetting(const std::string& line) {
    static Tarvex::Platform::Mutex mutex;
    static auto& written = *new std::set<std::string>;
-   const Tarvex::Platform::MutexLock lock(mutex);
-   if (written.insert(line).second) {
+   bool isFirst = false;
+   {
+      const Tarvex::Platform::MutexLock lock(mutex);
+      isFirst = written.insert(line).second;
+   }
+   if (isFirst) {
       Warning("%s\n", line.c_str());
    }
 }
