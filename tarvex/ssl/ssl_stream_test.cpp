@@ -505,6 +505,8 @@ TEST_F(SslStreamTest, RevocationListsCountAsTheyLieThereAtTheHandshake) {
                       kDelta);
    MakeRevocationList(_folder, "changed", "root", {"leaver"}, "20220601000000Z", "20220602000000Z",
                       kDelta);
+   MakeRevocationList(_folder, "later", "root", {}, "20220615000000Z", "20990101000000Z",
+                      "deltaCRL=critical,DER:020102");
    MakeRevocationList(_folder, "fourth", "root", {}, "20220701000000Z");
    const Ref<SSLContext> user = MakeTlsContext(Path("user"));
    const Ref<SSLContext> leaver = MakeTlsContext(Path("leaver"));
@@ -568,6 +570,8 @@ TEST_F(SslStreamTest, RevocationListsCountAsTheyLieThereAtTheHandshake) {
       EXPECT_TRUE(isTrusted(leaver));
       put(Content("third") + Content("changed"));
       EXPECT_TRUE(isTrusted(user));
+      EXPECT_FALSE(isTrusted(leaver));
+      put(Content("third") + Content("later"));
       EXPECT_FALSE(isTrusted(leaver));
       put(Content("fourth") + Content("changed"));
       EXPECT_TRUE(isTrusted(leaver));
