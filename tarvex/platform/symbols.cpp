@@ -3,6 +3,7 @@
 #include <backtrace.h>
 #include <cxxabi.h>
 #include <link.h>
+#include <pthread.h>
 #include <sys/mman.h>
 #include <sys/uio.h>
 #include <unistd.h>
@@ -10,6 +11,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -80,6 +82,11 @@ public:
    // Null when this process has made as many as it may. A panic may make one more.
    static SymbolState* Make();
    static SymbolState* GetLatest() { return sLatest; }
+   // The first search with the latest one is over.
+   static void FinishReading() { sIsReading = false; }
+   // In a child whose parent was searching. Where that was the first search, it has left the
+   // loader's lock taken, for which others would wait for ever: there are no names then.
+   static void GiveUpReading();
 
    bool Knows(const Module& module) const {
       const auto end = std::begin(_modules) + _count;
@@ -97,6 +104,7 @@ private:
    static SymbolState sStates[kMost + 1];
    static std::atomic<size_t> sUsed;
    static std::atomic<SymbolState*> sLatest;
+   static std::atomic<bool> sIsReading;
 
    backtrace_state* _state = nullptr;
    size_t _count = 0;
@@ -106,6 +114,14 @@ private:
 constinit SymbolState SymbolState::sStates[kMost + 1];
 constinit std::atomic<size_t> SymbolState::sUsed{0};
 constinit std::atomic<SymbolState*> SymbolState::sLatest{nullptr};
+constinit std::atomic<bool> SymbolState::sIsReading{false};
+
+void SymbolState::GiveUpReading() {
+   if (sIsReading) {
+      sLatest = nullptr;
+      sUsed = kMost + 1;
+   }
+}
 
 int SymbolState::AddModule(dl_phdr_info* info, size_t, void* state) {
    auto& made = *static_cast<SymbolState*>(state);
@@ -129,6 +145,7 @@ SymbolState* SymbolState::Make() {
          return nullptr;
       }
    } while (!sUsed.compare_exchange_weak(next, next + 1));
+   sIsReading = true;
    SymbolState& made = sStates[next];
    dl_iterate_phdr(AddModule, &made);
    made._state = backtrace_create_state(nullptr, 1, IgnoreError, nullptr);
@@ -142,6 +159,57 @@ bool IsKnown(const Module& module) {
    const SymbolState* const state = SymbolState::GetLatest();
    return state && state->Knows(module);
 }
+
+// One thread after the other searches: each that begins before the first has read the debug
+// information reads and keeps all of it for itself. Nobody waits in a panic, nor for long, since
+// whoever has the turn may never come back.
+class Turn {
+public:
+   Turn() {
+      while (!Take() && !IsPanicking()) {
+         Sleep(std::chrono::milliseconds(1));
+      }
+   }
+   Turn(const Turn&) = delete;
+   Turn& operator=(const Turn&) = delete;
+   ~Turn() { sHolder.compare_exchange_strong(_own, Holder()); }
+
+private:
+   struct Holder {
+      uint32_t thread = 0;
+      uint32_t end = 0;  // when another may take the turn, in seconds
+   };
+   static constexpr uint32_t kLongestSearch = 10;
+
+   static void StartInChild() {
+      if (sHolder.exchange(Holder()).thread != 0) {
+         SymbolState::GiveUpReading();
+      }
+   }
+
+   bool Take() {
+      const auto now =
+            std::chrono::steady_clock::now().time_since_epoch() / std::chrono::seconds(1);
+      const Holder next{ThreadId(), static_cast<uint32_t>(now) + kLongestSearch};
+      Holder holder = sHolder;
+      if (holder.thread == next.thread) {
+         return true;  // to a signal handler that has interrupted the search
+      }
+      if (now < holder.end || !sHolder.compare_exchange_strong(holder, next)) {
+         return false;
+      }
+      _own = next;
+      return true;
+   }
+
+   static constinit std::atomic<Holder> sHolder;
+   static const int kForkHandler;
+
+   Holder _own;
+};
+
+constinit std::atomic<Turn::Holder> Turn::sHolder{Turn::Holder()};
+const int Turn::kForkHandler = pthread_atfork(nullptr, nullptr, StartInChild);
 
 std::string Demangle(const char* name) {
    int status;
@@ -174,24 +242,9 @@ void TakeFunction(void* data, uintptr_t, const char* name, uintptr_t, uintptr_t)
 
 void NoticeModule(const void* address) {
    Module module;
-   if (!FindModule(address, module) || IsKnown(module)) {
-      return;
-   }
-   // Threads that meet a new module at the same time make one state for it together, in some
-   // microseconds. Who waits for much longer, as in a child of a process that was making one, goes
-   // on without.
-   constexpr int kMostTries = 1000;
-   static constinit std::atomic<bool> isMaking{false};
-   for (int tries = 0; isMaking.exchange(true) && !IsPanicking(); ++tries) {
-      if (tries == kMostTries) {
-         return;
-      }
-      YieldThread();
-   }
-   if (!IsKnown(module)) {
+   if (FindModule(address, module) && !IsKnown(module)) {
       SymbolState::Make();
    }
-   isMaking = false;
 }
 
 bool LoadSymbols() {
@@ -213,6 +266,7 @@ bool FindRawSymbol(const void* returnAddress, RawSymbol& symbol) {
       backtrace_pcinfo(state->Get(), call, TakeLine, IgnoreError, &symbol);
       // The symbol table has the full name of the function that really is at the address.
       backtrace_syminfo(state->Get(), call, TakeFunction, IgnoreError, &symbol);
+      SymbolState::FinishReading();
    }
    return symbol.function != nullptr;
 }
@@ -220,8 +274,12 @@ bool FindRawSymbol(const void* returnAddress, RawSymbol& symbol) {
 bool FindSymbol(const void* returnAddress, Symbol& symbol) {
    symbol = Symbol();
    RawSymbol raw;
-   NoticeModule(returnAddress);
-   if (!FindRawSymbol(returnAddress, raw)) {
+   {
+      const Turn turn;
+      NoticeModule(returnAddress);
+      FindRawSymbol(returnAddress, raw);
+   }
+   if (!raw.function) {
       return false;
    }
    symbol.function = Demangle(raw.function);

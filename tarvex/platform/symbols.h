@@ -4,7 +4,8 @@
 #include <cstdint>
 #include <string>
 
-// The names behind code addresses. Any thread may ask, also inside a panic: nothing here blocks.
+// The names behind code addresses. Any thread may ask, also inside a panic, where nothing here
+// blocks. Otherwise one thread after the other searches.
 namespace Tarvex::Platform {
 
 // What the debug information says, in its own words. It is never unloaded.
@@ -21,9 +22,9 @@ struct Symbol {
 };
 
 // Makes the names of the module known that holds the address, if it was loaded after the others
-// were read. FindSymbol does it. Takes the loader's lock then. Each time, all debug information is
-// read anew and kept, so a process does it three times at most, and a panic once more: functions of
-// modules that come later have no names.
+// were read. FindSymbol does it; a panic may. Takes the loader's lock then. Each time, all debug
+// information is read anew and kept, so a process does it three times at most, and a panic once
+// more: functions of modules that come later have no names.
 void NoticeModule(const void* address);
 
 // Reads the debug information of the program and of the libraries loaded so far, once. The first

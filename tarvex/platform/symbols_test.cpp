@@ -3,12 +3,66 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <stdlib.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <barrier>
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <thread>
+#include <vector>
+
+#include "tarvex/testing/child_process.h"
+#include "tarvex/testing/resident_pages.h"
 
 using namespace Tarvex::Platform;
+
+// The first in the process, which reads all debug information.
+class FirstSearchTest : public ChildProcessTest {
+protected:
+   // How many pages it leaves behind.
+   int64_t Measure(int threads) {
+      Run([&] {
+         const int64_t before = GetResidentPages();
+         {
+            std::barrier start(threads);
+            std::vector<std::jthread> all;
+            for (int i = 0; i < threads; ++i) {
+               all.emplace_back([&] {
+                  start.arrive_and_wait();
+                  LoadSymbols();
+               });
+            }
+         }
+         std::ofstream(_folder + "/pages") << GetResidentPages() - before;
+      });
+      return std::stoll(Read("pages"));
+   }
+};
+
+TEST_F(FirstSearchTest, TakesItsMemoryOnceForAllThreads) {
+   EXPECT_LT(Measure(16), 3 * Measure(1) + 1000);
+}
+
+TEST_F(FirstSearchTest, LeavesNoChildStanding) {
+   const int code = Run([] {
+      const std::jthread search(LoadSymbols);
+      for (int i = 0; i < 10; ++i) {
+         usleep(5000);
+         if (fork() == 0) {
+            alarm(60);
+            LoadSymbols();
+            _Exit(0);
+         }
+      }
+      int status = 0;
+      while (status == 0 && wait(&status) > 0) {
+      }
+      _Exit(status == 0 ? 0 : 1);
+   });
+   EXPECT_EQ(code, 0);
+}
 
 TEST(Symbols, FunctionsOfLibrariesThatComeLaterHaveNamesToo) {
    ASSERT_TRUE(LoadSymbols());
