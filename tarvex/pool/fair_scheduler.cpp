@@ -194,12 +194,12 @@ void FairScheduler::OnCompleted(QueueSchedule& queue) {
 
 // Its weight stays with the queue: a serial one has no other item running meanwhile.
 void FairScheduler::OnWaitBegun(QueueSchedule& queue) {
-   ++_waiting;
+   ++_replaced;
    ChangeRunning(*queue.level, -1);
 }
 
 void FairScheduler::OnWaitEnded(QueueSchedule& queue) {
-   --_waiting;
+   --_replaced;
    ChangeRunning(*queue.level, 1);
 }
 

@@ -132,7 +132,7 @@ public:
    // Whether items are left that may not run now, though their queues would let them.
    bool HasRefused() const { return _activeLevels != 0; }
    // Those whose places have been given away.
-   int32_t GetWaiting() const { return _waiting; }
+   int32_t GetReplaced() const { return _replaced; }
    // For whoever asks again and again while `keeping` items wait that keep their places. Answers
    // for how many questions in a row, with this one, a level has had none of its items admitted,
    // though one would have been without those that wait.
@@ -164,7 +164,7 @@ private:
    uint32_t _runningLevels = 0;  // those with an item that runs
    int32_t _validThrough = 0;    // the reservations cached in the levels up to this one are valid
    int32_t _running = 0;         // items admitted and not completed, without those that wait
-   int32_t _waiting = 0;
+   int32_t _replaced = 0;
    int32_t _maxThreads = 0;
    int32_t _maxReserve = 0;
 };

@@ -225,7 +225,8 @@ void ThreadPoolFair::RunSteps() {
 void ThreadPoolFair::RunWorker(bool isLent) {
    const LoopThread thread(this, "worker", &_runningWorkers);
    const WorkerBound::Worker counted;
-   LogTo(_logger.Get(), Logger::kInfo, "Entering worker thread loop");
+   LogTo(_logger.Get(), _dispatcher.GetStats().hasSurplus ? Logger::kVerbose : Logger::kInfo,
+         "Entering worker thread loop");
    WaitMark& mark = _dispatcher.AddWaitMark();
    // A host's thread may be a worker of another pool already.
    const ScopeGuard leave([this, &mark, outer = std::exchange(poolThread.waitMark, &mark)] {
@@ -283,7 +284,7 @@ void ThreadPoolFair::EnlistThread() {
       own.enlistCount = 1;
       _threadControl->InitThread();
       RunThreadEnlistCallbacks();
-      LogTo(_logger.Get(), Logger::kInfo, "Thread enlisted");
+      LogTo(_logger.Get(), Logger::kVerbose, "Thread enlisted");
    } else {
       ++own.enlistCount;
    }
@@ -299,7 +300,7 @@ void ThreadPoolFair::DelistThread() {
       own.state = PoolState::kLeaving;
       RunThreadDelistCallbacks();
       _threadControl->ExitThread();
-      LogTo(_logger.Get(), Logger::kInfo, "Thread delisted");
+      LogTo(_logger.Get(), Logger::kVerbose, "Thread delisted");
       own.state = PoolState::kNotAttached;
       own.enlistCount = 0;
       std::exchange(own.pool, nullptr)->DecRef();

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -21,6 +22,7 @@
 #include "tarvex/pool/step_queue.h"
 #include "tarvex/pool/thread_pool_fair.h"
 #include "tarvex/process/sys_command.h"
+#include "tarvex/testing/captured_log.h"
 #include "tarvex/testing/certificates.h"
 #include "tarvex/testing/folder.h"
 #include "tarvex/testing/http_server.h"
@@ -339,8 +341,10 @@ TEST_F(WaitingCallbacks, OfSlowClientsHoldUpNobody) {
 }
 
 // Long tasks keep their places, since hosts limit with them how many commands run at once. Others
-// give theirs away, and get workers that end when there is nothing left to do.
+// give theirs away, and get workers that end when there is nothing left to do, and whose coming and
+// going does not fill the log.
 TEST(WaitingWorkers, AreSoManyAtMost) {
+   const CapturedLog log;
    struct Case {
       bool areTasks;
       int most;
@@ -375,6 +379,10 @@ TEST(WaitingWorkers, AreSoManyAtMost) {
       EXPECT_TRUE(WaitUntil([&] { return dispatcher.GetStats().allocated <= 13; }));
       EXPECT_TRUE(pool->StopAndWait(10'000'000));
    }
+   const std::vector<std::string> lines = log.Lines();
+   EXPECT_LT(std::count_if(lines.begin(), lines.end(),
+                           [](const std::string& line) { return line.starts_with("info"); }),
+             100);
 }
 
 TEST(WaitingWorkers, LetAnotherPoolEndThatNeedsTheirs) {

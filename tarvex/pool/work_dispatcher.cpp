@@ -218,7 +218,7 @@ void WorkDispatcher::Unlock(Wake wake) {
    const bool grow = !(stepWorker && _ready.GetSize() == 1) && RegisterNeeded();
    const bool retry = (_startFailed || _isBound) && !std::exchange(_isRetryDue, true);
    const bool areMany =
-         _scheduler.GetWaiting() > kManyWaiting && !std::exchange(_hasToldMany, true);
+         _scheduler.GetReplaced() > kManyWaiting && !std::exchange(_hasToldMany, true);
    _lock.unlock();
    for (Sleeper* const woken : {sleeper, stepWorker}) {
       if (woken) {
@@ -420,7 +420,7 @@ bool WorkDispatcher::RegisterNeeded() {
          return false;  // nobody waits, as nearly always
       }
       const int32_t others =
-            std::min(_scheduler.GetWaiting() / kWaitingPerStart, kMostStarting - 1);
+            std::min(_scheduler.GetReplaced() / kWaitingPerStart, kMostStarting - 1);
       if (_startFailed || _starting > others || !LacksWorker()) {
          return false;
       }
@@ -543,8 +543,8 @@ WorkDispatcher::Stats WorkDispatcher::GetStats() {
    for (const QueueSchedule* queue = _noticed.load(); queue; queue = queue->nextNoticed) {
       posted += queue->waiting.GetSize();
    }
-   const Stats stats = {posted, _ready.GetSize(), GetIdle(), _allocated,
-                        _scheduler.GetLevelCount()};
+   const Stats stats = {posted,     _ready.GetSize(),           GetIdle(),
+                        _allocated, _scheduler.GetLevelCount(), _allocated > _maxWorkers};
    Leave();
    return stats;
 }

@@ -25,9 +25,9 @@ namespace Tarvex::System {
 //
 // When items wait in calls of the library, others get their places, and workers: one after the
 // other, and only while two workers are idle. One takes the item, and one stays for what is more
-// urgent than all who wait. If there are fewer, one is started, which goes on when it has come. So
-// nothing depends on a thread that the system may refuse. Workers beyond the maximum end when they
-// have had nothing to do for a while.
+// urgent than all who wait. If there are fewer, one is started, or up to 16 at once where many
+// wait, and each goes on when it has come. So nothing depends on a thread that the system may
+// refuse. Workers beyond the maximum end when they have had nothing to do for a while.
 //
 // One more worker takes only the library's own steps, when no other is free: others may all wait
 // for them.
@@ -41,6 +41,7 @@ public:
       int32_t idle;
       int32_t allocated;
       int32_t levels;
+      bool hasSurplus;  // workers beyond the maximum, which come and go
    };
 
    // `spawn` starts one worker thread, or throws. `retryLater` has Retry called after a while.
