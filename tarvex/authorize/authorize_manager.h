@@ -146,6 +146,9 @@ public:
    // --- Privileges and roles: manager_roles.cpp ---
    // A session can give and take only what it holds itself on the root.
    //
+   // Roles keep privileges that nobody knows any more, since a plugin may bring them back. To be
+   // rid of such a name, an administrator makes a new role and calls MoveRolePermissions.
+   //
    // Roles that are not stored, system and ephemeral ones, end with the process. Init deletes the
    // permissions that grant them, unless the host has made them again by then: at the latest in
    // StorageProvider::LoadACEs, with CreateRoleWithId.
@@ -177,8 +180,9 @@ public:
 
    // --- Connections: manager_users.cpp ---
 
-   // Gives the session to a user who has logged on; a `root` session may do everything. Returns
-   // whether it sees the root entity. InvalidStateException for a closed session.
+   // Gives the session to a user who has logged on, and so logs the session in; a `root` session
+   // may do everything. Returns whether it sees the root entity. InvalidStateException for a closed
+   // session.
    bool AddConnection(Session* session, const std::string& userName,
                       Ref<System::AuthTokenHelper> token, bool root);
    void RemoveConnection(Session* session) const;

@@ -762,15 +762,26 @@ TEST_F(AuthorizeManagerTest, LetsNobodySpreadWhatASecondParentGives) {
 
 TEST_F(AuthorizeManagerTest, LetsNobodyTakeWhatItDoesNotHold) {
    storage->stored.roles[2] = {"other", {"Doc.B"}};
+   storage->stored.roles[4] = {"old", {"Doc.A", "Gone.A"}};
+   storage->stored.roles[5] = {"old other", {"Doc.B", "Gone.A"}};
    Start();
    Grant("root", "alice", 1, false);
    Grant("root", "bob", 1);
    Grant("a", "alice", -1);
+   Grant("b", "alice", 4);
+   Grant("c", "alice", 4);
+   Grant("d", "alice", 5);
    const Ref<Session> alice = Connect("alice");
    const Ref<Session> bob = Connect("bob");
    model->session = bob.Get();
    EXPECT_THROW(Revoke("a", "alice"), NoPermissionException);
    EXPECT_THROW(manager->ModifyACE(model->Get("a").Get(), "alice", false, 1, true),
+                NoPermissionException);
+   EXPECT_THROW(Revoke("d", "alice"), NoPermissionException);
+   // What nobody knows any more keeps no role in its place.
+   Revoke("b", "alice");
+   manager->ModifyACE(model->Get("c").Get(), "alice", false, 1, true);
+   EXPECT_THROW(manager->ModifyACE(model->Get("c").Get(), "alice", false, 4, true),
                 NoPermissionException);
    EXPECT_THROW(manager->RemoveRole(2, false, false), NoPermissionException);
    PrivSet exchanged = SetOf({"Doc.A"});

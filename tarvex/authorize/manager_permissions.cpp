@@ -143,6 +143,8 @@ void AuthorizeManager::FinishChange(StorageTransaction& transaction, const Ref<A
    RefreshAffectedUsers(affected, false);
 }
 
+// Whoever takes a role away must hold what it gives now. Privileges that nobody knows any more, as
+// after an upgrade, nobody can hold.
 void AuthorizeManager::ModifyACE(AuthEntity* entity, const std::string& principal, bool isGroup,
                                  int32_t roleId, bool propagate, bool secondary) {
    const std::string entityId = entity->GetId();
@@ -157,7 +159,7 @@ void AuthorizeManager::ModifyACE(AuthEntity* entity, const std::string& principa
          throw AuthMinimumAdminPermissionException();
       }
       CheckCallerHoldsRole(entityId, *role, propagate);
-      CheckCallerHoldsRole(entityId, *old->role, false);
+      CheckCallerHolds(entityId, old->role->privileges, {}, {});
       concerned.Add(*old);
    });
    StorageTransaction transaction(*_storage);
@@ -179,7 +181,7 @@ void AuthorizeManager::RemoveACE(AuthEntity* entity, const std::string& principa
       if (IsLastFullAdmin(ace->principal, isGroup)) {
          throw AuthMinimumAdminPermissionException();
       }
-      CheckCallerHoldsRole(entityId, *ace->role, false);
+      CheckCallerHolds(entityId, ace->role->privileges, {}, {});
       concerned.Add(*ace);
    });
    StorageTransaction transaction(*_storage);

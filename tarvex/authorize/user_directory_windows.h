@@ -21,7 +21,9 @@ namespace Tarvex::Authorize {
 // group "sudo" may do everything at first.
 //
 // A name service that is down must stand last in nsswitch.conf, where its package puts it: else its
-// accounts seem to be gone, and AuthorizeManager::ValidateACEs would remove their permissions.
+// accounts seem to be gone, and AuthorizeManager::ValidateACEs would remove their permissions. And
+// nscd must not cache groups: while their service is down it knows them, but not who is in them, so
+// a NoAccess of theirs does not count.
 //
 // Init loads the system's crypto library: a host that brings its own calls InitSSL before.
 class TARVEX_API UserDirectoryWindows : public ObjectImpl, public virtual UserDirectory {

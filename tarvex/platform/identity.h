@@ -38,7 +38,8 @@ TARVEX_API bool FindUser(uint32_t id, Account& user);
 TARVEX_API bool FindGroup(const std::string& name, Account& group);
 TARVEX_API bool GetUserName(uint32_t user, std::string& name);
 TARVEX_API bool GetUserHome(uint32_t user, std::string& path);
-// The user with the groups that a logon gives.
+// The user with the groups that a logon gives. May take its time, and the pool starts no other
+// worker meanwhile, so call it on a thread of its own.
 TARVEX_API bool FindAccount(const std::string& name, Identity& identity);
 
 // Calls `take` for each account of this machine alone, until that returns false. Other sources can

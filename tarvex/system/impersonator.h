@@ -9,7 +9,8 @@ namespace Tarvex::System {
 // The access token of an authenticated user.
 class TARVEX_API AuthTokenHelper : public virtual Object {
 public:
-   // The token stays owned by this object.
+   // A Platform::Identity, which stays owned by this object; null where the system does not know
+   // the user.
    virtual void* GetToken() = 0;
 };
 
