@@ -3,7 +3,6 @@
 #include <backtrace.h>
 #include <cxxabi.h>
 #include <link.h>
-#include <pthread.h>
 #include <sys/mman.h>
 #include <sys/uio.h>
 #include <unistd.h>
@@ -77,16 +76,13 @@ bool GetKey(const Module& module, ModuleKey& key) {
 
 // The debug information of the modules that are loaded when it is made. It is read at the first
 // search and never freed, by the library's design, and takes as much memory as that of all modules.
+// Each thread that searches before that is over reads and keeps all of it for itself.
 class SymbolState {
 public:
    // Null when this process has made as many as it may. A panic may make one more.
    static SymbolState* Make();
    static SymbolState* GetLatest() { return sLatest; }
-   // The first search with the latest one is over.
-   static void FinishReading() { sIsReading = false; }
-   // In a child whose parent was searching. Where that was the first search, it has left the
-   // loader's lock taken, for which others would wait for ever: there are no names then.
-   static void GiveUpReading();
+   static bool MayMake() { return sUsed < GetLimit(); }
 
    bool Knows(const Module& module) const {
       const auto end = std::begin(_modules) + _count;
@@ -99,12 +95,12 @@ private:
    static constexpr size_t kMost = 3;
    static constexpr size_t kMostModules = 1024;
 
+   static size_t GetLimit() { return IsPanicking() ? kMost + 1 : kMost; }
    static int AddModule(dl_phdr_info* info, size_t, void* state);
 
    static SymbolState sStates[kMost + 1];
    static std::atomic<size_t> sUsed;
    static std::atomic<SymbolState*> sLatest;
-   static std::atomic<bool> sIsReading;
 
    backtrace_state* _state = nullptr;
    size_t _count = 0;
@@ -114,14 +110,6 @@ private:
 constinit SymbolState SymbolState::sStates[kMost + 1];
 constinit std::atomic<size_t> SymbolState::sUsed{0};
 constinit std::atomic<SymbolState*> SymbolState::sLatest{nullptr};
-constinit std::atomic<bool> SymbolState::sIsReading{false};
-
-void SymbolState::GiveUpReading() {
-   if (sIsReading) {
-      sLatest = nullptr;
-      sUsed = kMost + 1;
-   }
-}
 
 int SymbolState::AddModule(dl_phdr_info* info, size_t, void* state) {
    auto& made = *static_cast<SymbolState*>(state);
@@ -138,18 +126,22 @@ int SymbolState::AddModule(dl_phdr_info* info, size_t, void* state) {
 }
 
 SymbolState* SymbolState::Make() {
-   const size_t limit = IsPanicking() ? kMost + 1 : kMost;
    size_t next = sUsed;
    do {
-      if (next >= limit) {
+      if (next >= GetLimit()) {
          return nullptr;
       }
    } while (!sUsed.compare_exchange_weak(next, next + 1));
-   sIsReading = true;
    SymbolState& made = sStates[next];
    dl_iterate_phdr(AddModule, &made);
    made._state = backtrace_create_state(nullptr, 1, IgnoreError, nullptr);
    if (made._state) {
+      if (!IsPanicking()) {  // which reads later, when the other threads have been halted
+         MakeRoom();
+         const auto ignoreLine = [](void*, uintptr_t, const char*, int, const char*) { return 1; };
+         backtrace_pcinfo(made._state, reinterpret_cast<uintptr_t>(&IgnoreError), ignoreLine,
+                          IgnoreError, nullptr);
+      }
       sLatest = &made;
    }
    return sLatest;
@@ -159,57 +151,6 @@ bool IsKnown(const Module& module) {
    const SymbolState* const state = SymbolState::GetLatest();
    return state && state->Knows(module);
 }
-
-// One thread after the other searches: each that begins before the first has read the debug
-// information reads and keeps all of it for itself. Nobody waits in a panic, nor for long, since
-// whoever has the turn may never come back.
-class Turn {
-public:
-   Turn() {
-      while (!Take() && !IsPanicking()) {
-         Sleep(std::chrono::milliseconds(1));
-      }
-   }
-   Turn(const Turn&) = delete;
-   Turn& operator=(const Turn&) = delete;
-   ~Turn() { sHolder.compare_exchange_strong(_own, Holder()); }
-
-private:
-   struct Holder {
-      uint32_t thread = 0;
-      uint32_t end = 0;  // when another may take the turn, in seconds
-   };
-   static constexpr uint32_t kLongestSearch = 10;
-
-   static void StartInChild() {
-      if (sHolder.exchange(Holder()).thread != 0) {
-         SymbolState::GiveUpReading();
-      }
-   }
-
-   bool Take() {
-      const auto now =
-            std::chrono::steady_clock::now().time_since_epoch() / std::chrono::seconds(1);
-      const Holder next{ThreadId(), static_cast<uint32_t>(now) + kLongestSearch};
-      Holder holder = sHolder;
-      if (holder.thread == next.thread) {
-         return true;  // to a signal handler that has interrupted the search
-      }
-      if (now < holder.end || !sHolder.compare_exchange_strong(holder, next)) {
-         return false;
-      }
-      _own = next;
-      return true;
-   }
-
-   static constinit std::atomic<Holder> sHolder;
-   static const int kForkHandler;
-
-   Holder _own;
-};
-
-constinit std::atomic<Turn::Holder> Turn::sHolder{Turn::Holder()};
-const int Turn::kForkHandler = pthread_atfork(nullptr, nullptr, StartInChild);
 
 std::string Demangle(const char* name) {
    int status;
@@ -242,9 +183,31 @@ void TakeFunction(void* data, uintptr_t, const char* name, uintptr_t, uintptr_t)
 
 void NoticeModule(const void* address) {
    Module module;
-   if (FindModule(address, module) && !IsKnown(module)) {
+   if (!FindModule(address, module) || IsKnown(module)) {
+      return;
+   }
+   // One thread reads for all. Who waits for very long marks it as stuck, and goes on without
+   // names, as all do from then on until it comes back. So does the child of a process that was
+   // reading.
+   constexpr int kMostTries = 10'000;
+   constexpr pid_t kStuck = -1;
+   static constinit std::atomic<pid_t> reader{0};
+   if (reader == 0 && !SymbolState::MayMake()) {
+      return;
+   }
+   const pid_t self = getpid();
+   pid_t other = 0;
+   for (int tries = 0; !reader.compare_exchange_strong(other, self) && !IsPanicking(); ++tries) {
+      if (other != self || (tries == kMostTries && reader.compare_exchange_strong(other, kStuck))) {
+         return;
+      }
+      other = 0;
+      Sleep(std::chrono::milliseconds(1));
+   }
+   if (!IsKnown(module)) {
       SymbolState::Make();
    }
+   reader = 0;
 }
 
 bool LoadSymbols() {
@@ -256,7 +219,7 @@ bool FindRawSymbol(const void* returnAddress, RawSymbol& symbol) {
    symbol = RawSymbol();
    MakeRoom();
    const SymbolState* state = SymbolState::GetLatest();
-   if (!state) {
+   if (!state && IsPanicking()) {
       state = SymbolState::Make();
    }
    Module module;
@@ -266,7 +229,6 @@ bool FindRawSymbol(const void* returnAddress, RawSymbol& symbol) {
       backtrace_pcinfo(state->Get(), call, TakeLine, IgnoreError, &symbol);
       // The symbol table has the full name of the function that really is at the address.
       backtrace_syminfo(state->Get(), call, TakeFunction, IgnoreError, &symbol);
-      SymbolState::FinishReading();
    }
    return symbol.function != nullptr;
 }
@@ -274,12 +236,8 @@ bool FindRawSymbol(const void* returnAddress, RawSymbol& symbol) {
 bool FindSymbol(const void* returnAddress, Symbol& symbol) {
    symbol = Symbol();
    RawSymbol raw;
-   {
-      const Turn turn;
-      NoticeModule(returnAddress);
-      FindRawSymbol(returnAddress, raw);
-   }
-   if (!raw.function) {
+   NoticeModule(returnAddress);
+   if (!FindRawSymbol(returnAddress, raw)) {
       return false;
    }
    symbol.function = Demangle(raw.function);

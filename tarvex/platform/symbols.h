@@ -5,7 +5,7 @@
 #include <string>
 
 // The names behind code addresses. Any thread may ask, also inside a panic, where nothing here
-// blocks. Otherwise one thread after the other searches.
+// blocks. Otherwise they wait while one thread reads the debug information for all.
 namespace Tarvex::Platform {
 
 // What the debug information says, in its own words. It is never unloaded.
