@@ -225,7 +225,7 @@ void ThreadPoolFair::RunSteps() {
 void ThreadPoolFair::RunWorker(bool isLent) {
    const LoopThread thread(this, "worker", &_runningWorkers);
    const WorkerBound::Worker counted;
-   LogTo(_logger.Get(), _dispatcher.GetStats().hasSurplus ? Logger::kVerbose : Logger::kInfo,
+   LogTo(_logger.Get(), _runningWorkers > GetWorkerLimits().max ? Logger::kVerbose : Logger::kInfo,
          "Entering worker thread loop");
    WaitMark& mark = _dispatcher.AddWaitMark();
    // A host's thread may be a worker of another pool already.

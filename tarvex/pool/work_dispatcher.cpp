@@ -543,8 +543,8 @@ WorkDispatcher::Stats WorkDispatcher::GetStats() {
    for (const QueueSchedule* queue = _noticed.load(); queue; queue = queue->nextNoticed) {
       posted += queue->waiting.GetSize();
    }
-   const Stats stats = {posted,     _ready.GetSize(),           GetIdle(),
-                        _allocated, _scheduler.GetLevelCount(), _allocated > _maxWorkers};
+   const Stats stats = {posted, _ready.GetSize(), GetIdle(), _allocated,
+                        _scheduler.GetLevelCount()};
    Leave();
    return stats;
 }

@@ -41,7 +41,6 @@ public:
       int32_t idle;
       int32_t allocated;
       int32_t levels;
-      bool hasSurplus;  // workers beyond the maximum, which come and go
    };
 
    // `spawn` starts one worker thread, or throws. `retryLater` has Retry called after a while.
