@@ -214,6 +214,23 @@ TEST_F(HttpSvcTest, AnAnswerMayComeLaterOrNever) {
    EXPECT_TRUE(Exchange("GET /half HTTP/1.1\r\n\r\nGET /never HTTP/1.1\r\n\r\n").ends_with("hhh"));
 }
 
+// The host hears of it once, by the callback, however late it completes the answer.
+TEST_F(HttpSvcTest, AnAnswerWhoseClientHasLeftCanBeCompleted) {
+   const std::string data(50'000'000, 'd');
+   std::atomic<bool> isDone{false};
+   On("/", [&](Request*, Response* response) {
+      response->AsyncWrite(data.data(), data.size(), [&](Response* written, Exception* error) {
+         EXPECT_TRUE(error);
+         EXPECT_NO_THROW(written->Complete());
+         EXPECT_THROW(written->AsyncWrite(data.data(), 1, nullptr), IOException);
+         isDone = true;
+      });
+   });
+   Start();
+   Client(_port).Send("GET / HTTP/1.1\r\n\r\n");
+   EXPECT_TRUE(WaitUntil([&] { return isDone.load(); }));
+}
+
 // A client chooses how its bytes arrive, and so where a host's function runs.
 TEST_F(HttpSvcTest, WhatAHostThrowsEndsItsConnectionOnly) {
    const std::function<void()> faults[] = {[] { throw InvalidStateException("a fault"); },

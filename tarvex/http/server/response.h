@@ -45,6 +45,7 @@ public:
    virtual void SetContentLength(int64_t length) = 0;
    // Has no effect: the framing follows from what the client can take.
    virtual void EnableChunking() = 0;
+   // Does nothing once an `AsyncWrite` has failed, as when the client has left.
    virtual void Complete() = 0;
    // Sends what has been written so far.
    void Flush() override = 0;
@@ -62,9 +63,9 @@ public:
    virtual void ResetToErrorAndClose() = 0;
    // From now on the time-outs of authenticated clients hold.
    virtual void SetAuthenticated() = 0;
-   // The data must stay valid until the callback, which runs once on a pool thread. `Complete` may
-   // follow at once; another write before the callback throws InProgressException if this one still
-   // needs its data.
+   // The data must stay valid until the callback, which runs once on a pool thread and is told of a
+   // failure. `Complete` may follow at once; another write before the callback throws
+   // InProgressException if this one still needs its data. After a failure each throws IOException.
    virtual void AsyncWrite(const char* data, int64_t length, const WriteCallback& callback) = 0;
 };
 

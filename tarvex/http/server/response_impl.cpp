@@ -407,14 +407,11 @@ void ResponseImpl::Flush() {
    }
 }
 
-// During a write it only leaves word, and EndTurn goes on.
+// During a write it only leaves word, and EndTurn goes on. The write may also fail meanwhile.
 void ResponseImpl::Complete() {
-   if (_state == State::kFailed) {
-      throw IOException("Cannot complete -- response is in error state");
-   }
    Turn turn = _turn;
    do {
-      if (turn == Turn::kTakenBeforeEnd || turn == Turn::kEnd || _state == State::kCompleted) {
+      if (IsResponseComplete()) {
          return;
       }
    } while (!_turn.compare_exchange_weak(
