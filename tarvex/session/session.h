@@ -20,6 +20,11 @@ public:
    virtual void SessionClosed() = 0;
    // Called after the session's authentication data was replaced.
    virtual void AuthDataChanged(bool /*authenticated*/) {}
+   // The same, with the number of the login or logout and what GetFirstLogin was then. Of two at
+   // once the later one may come first.
+   virtual void LoginChanged(int32_t /*login*/, int32_t /*firstLogin*/, bool authenticated) {
+      AuthDataChanged(authenticated);
+   }
 };
 
 // Says who a session belongs to; a session that has one is authenticated.
@@ -45,6 +50,10 @@ public:
    // refused with InvalidStateException.
    virtual int32_t GetAuthData(Ref<SessionAuthData>& data) = 0;
    virtual int32_t SetAuthData(SessionAuthData* data) = 0;
+   // The number of the last login that brought another user than the one before; 0 for none.
+   // Whatever is given out for the session keeps the number of its time, and is good while that is
+   // not below this one, which whoever has seen the new user finds changed.
+   virtual int32_t GetFirstLogin() { return 0; }
    virtual std::string GetUserAgent() = 0;
    virtual void SetUserAgent(const std::string& userAgent) = 0;
    virtual std::string GetOstrelClient() = 0;

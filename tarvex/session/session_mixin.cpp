@@ -56,6 +56,7 @@ SessionMixin::SessionMixin(const SessionMixin& other)
         _lastActiveUtc(other._lastActiveUtc.load()),
         _leases(other._leases.load()),
         _isClosed(other._isClosed.load()),
+        _firstLogin(other._firstLogin.load()),
         _lastLoginUtc(other._lastLoginUtc),
         _values(other.Copy()) {}
 
@@ -150,14 +151,25 @@ int32_t SessionMixin::GetAuthData(Ref<SessionAuthData>& data) {
 
 int32_t SessionMixin::SetAuthData(SessionAuthData* data) {
    Ref<SessionAuthData> other(data);
+   std::optional<std::string> user;
+   if (data) {
+      user = data->GetUserName();
+   }
    ObjectMap told;
-   int32_t generation;
+   int32_t generation, firstLogin;
    {
       const Synchronized lock(this);
       if (data && _isClosed) {
          throw InvalidStateException();
       }
       generation = ++_values.authGeneration;
+      if (data) {
+         _values.lastUser.swap(user);
+         if (user && user != _values.lastUser) {
+            _firstLogin = generation;
+         }
+      }
+      firstLogin = _firstLogin;
       if (data || _values.authData) {
          told = _values.objects;
       }
@@ -166,7 +178,7 @@ int32_t SessionMixin::SetAuthData(SessionAuthData* data) {
    other.Reset();
    for (const auto& [key, object] : told) {
       try {
-         object->AuthDataChanged(data != nullptr);
+         object->LoginChanged(generation, firstLogin, data != nullptr);
       } catch (...) {
          LogCurrentException("A session object that was told of new authentication data");
       }

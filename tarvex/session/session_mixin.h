@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <map>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -35,6 +36,7 @@ public:
                        Ref<System::BindingInfo>& second) override;
    int32_t GetAuthData(Ref<SessionAuthData>& data) override;
    int32_t SetAuthData(SessionAuthData* data) override;
+   int32_t GetFirstLogin() override { return _firstLogin; }
    std::string GetUserAgent() override;
    void SetUserAgent(const std::string& userAgent) override;
    std::string GetOstrelClient() override;
@@ -82,6 +84,7 @@ private:
       Ref<Object> locale;
       std::vector<BindingInfoPair> bindingInfos;
       int32_t authGeneration = 0;
+      std::optional<std::string> lastUser;  // also after the logout
    };
 
    struct Attached {
@@ -112,6 +115,8 @@ private:
    std::atomic<int64_t> _lastActiveUtc{GetUtcMicroseconds()};
    std::atomic<int32_t> _leases{0};     // changed under the lock
    std::atomic<bool> _isClosed{false};  // set under the lock
+   // Set under the lock together with the user: whoever has found him there can't miss it.
+   std::atomic<int32_t> _firstLogin{0};
    const System::DateTime _lastLoginUtc;
    Values _values TARVEX_GUARDED_BY(this);
 };

@@ -198,6 +198,20 @@ TEST_F(SessionPoolTest, TicketsReachAnOpenSessionOnce) {
    EXPECT_EQ(session->GetRefCount(), 1);
 }
 
+TEST_F(SessionPoolTest, TicketsEndWhenAnotherUserLogsIn) {
+   const auto session = Create("session");
+   session->SetAuthData(new User("anne"));
+   std::string first, second;
+   ASSERT_TRUE(pool->AcquireSessionTicket("session", first));
+   ASSERT_TRUE(pool->AcquireSessionTicket("session", second));
+   session->SetAuthData(new User("anne"));
+   Ref<Session> found;
+   EXPECT_TRUE(pool->UseSessionTicket(first, found));
+   session->SetAuthData(nullptr);
+   session->SetAuthData(new User("bert"));
+   EXPECT_FALSE(pool->UseSessionTicket(second, found));
+}
+
 TEST_F(SessionPoolTest, TicketsExpire) {
    const auto tickets = MakeRef<SessionTickets>(Service::CreateLogger("tickets"));
    const auto session = MakeRef<PooledSession>(pool, "session");

@@ -123,6 +123,21 @@ TEST(Session, TellsItsObjectsOfLogins) {
    EXPECT_EQ(events, (Events{"object in", "object out"}));
 }
 
+TEST(Session, KnowsSinceWhenItHasItsUser) {
+   Events events;
+   const auto session = MakeRef<DummySession>();
+   const struct {
+      const char* user;
+      int32_t firstLogin;
+   } logins[] = {{"anne", 0},  {"anne", 0}, {nullptr, 0}, {"anne", 0},
+                 {nullptr, 0}, {"bert", 6}, {"bert", 6},  {"anne", 8}};
+   for (const auto& login : logins) {
+      const auto user = MakeRef<Recorder>(session.Get(), login.user ? login.user : "", events);
+      const int32_t number = session->SetAuthData(login.user ? user.Get() : nullptr);
+      EXPECT_EQ(session->GetFirstLogin(), login.firstLogin) << number;
+   }
+}
+
 TEST(Session, FindsWhatItsConnectionsAreBoundTo) {
    struct Tcp : ObjectImpl, virtual System::TCPBindingInfo {
       std::string GetAddress() override { return "::1"; }

@@ -26,7 +26,8 @@ bool SessionTickets::AddTicket(Session* session, int64_t timeout, std::string& t
          return false;
       }
       data->_outstanding.insert(text);
-      _tickets.Put(text, {session, data}, System::GetMonotonicTime() + timeout);
+      _tickets.Put(text, {session, data, session->GetFirstLogin()},
+                   System::GetMonotonicTime() + timeout);
       ScheduleSweep();
    }
    ticket = text;
@@ -66,7 +67,7 @@ Ref<Session> SessionTickets::UseTicket(const std::string& ticket) {
       LogTo(_logger.Get(), Logger::kTrivia, "attempt to use invalid ticket");
       return nullptr;
    }
-   if (session->IsClosed()) {
+   if (session->IsClosed() || entry.value.firstLogin < session->GetFirstLogin()) {
       LogTo(_logger.Get(), Logger::kTrivia, "session %1 invalidated while using ticket",
             SessionLogId(session->GetId()));
       return nullptr;

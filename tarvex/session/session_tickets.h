@@ -21,7 +21,8 @@ public:
 
    // A new ticket that is good for a time in microseconds. False when the session is closed.
    bool AddTicket(Session* session, int64_t timeout, std::string& ticket);
-   // Each ticket is answered once; null for all others and when the session has been closed.
+   // Each ticket is answered once; null for all others and when the session has been closed
+   // or another user has logged in there.
    Ref<Session> UseTicket(const std::string& ticket);
 
 private:
@@ -30,6 +31,7 @@ private:
    struct Ticket {
       Ref<Session> session;
       Ref<SessionTicketData> data;
+      int32_t firstLogin = 0;  // of the session, when the ticket was made
    };
    using Entry = ExpiryMap<Ticket>::Entry;
 

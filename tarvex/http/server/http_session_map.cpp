@@ -30,26 +30,37 @@ constexpr size_t kIdBytes = 20;
 class HttpSessionImpl : public ObjectImpl, public virtual HttpSession {
 public:
    HttpSessionImpl(const std::string& id, const std::string& appSessionId,
-                   const std::string& csrfToken, SessionPool* pool)
-         : _id(id), _appSessionId(appSessionId), _csrfToken(csrfToken), _pool(pool) {}
+                   const std::string& csrfToken, int32_t login, SessionPool* pool)
+         : _id(id),
+           _appSessionId(appSessionId),
+           _csrfToken(csrfToken),
+           _login(login),
+           _pool(pool) {}
 
    std::string GetId() override { return _id; }
    std::string GetCsrfToken() override { return _csrfToken; }
    std::string GetAppSessionId() override { return _appSessionId; }
 
    bool LookupAppSession(Ref<Session>& out) override {
-      if (_pool->LookupSession(_appSessionId, out)) {
-         return true;
+      Ref<Session> session;
+      if (!_pool->LookupSession(_appSessionId, session)) {
+         Service::LogDefault(Logger::kError, "Http session outlived its logical session %1",
+                             SessionLogId(_appSessionId));
+         return false;
       }
-      Service::LogDefault(Logger::kError, "Http session outlived its logical session %1",
-                          SessionLogId(_appSessionId));
-      return false;
+      if (_login < session->GetFirstLogin()) {
+         return false;
+      }
+      out = std::move(session);
+      return true;
    }
+   int32_t GetLogin() const { return _login; }
 
 private:
    const std::string _id;
    const std::string _appSessionId;
    const std::string _csrfToken;
+   const int32_t _login;
    const Ref<SessionPool> _pool;
 };
 
@@ -57,6 +68,17 @@ std::string GenerateHttpSessionId() {
    std::vector<uint8_t> bytes(kIdBytes);
    VERIFY(Random_Crypto(bytes.size(), bytes.data()));
    return StringUtil::HexEncode(bytes);
+}
+
+// Null for a response that is not the server's own.
+RequestImpl* GetRequest(Response* response) {
+   const auto* const own = dynamic_cast<const ResponseImpl*>(response);
+   return own ? own->GetRequest() : nullptr;
+}
+
+// Whether the request has joined the session under another user.
+bool IsLastUsers(const RequestImpl* request) {
+   return request && request->HasLostSession();
 }
 
 bool ReadCookieFlag(const char* key) {
@@ -106,13 +128,6 @@ void HttpSessionMap::SetParameters(const HttpSessionParameters& parameters) {
    _parameters.maxSessionCount = parameters.maxSessionCount;
 }
 
-std::pair<std::string, int32_t> HttpSessionMap::GetLogin(const std::string& id) {
-   Ref<Session> session;
-   Ref<SessionAuthData> user;
-   const int32_t login = GetPool().LookupSession(id, session) ? session->GetAuthData(user) : 0;
-   return {user ? user->GetUserName() : "", login};
-}
-
 std::string HttpSessionMap::GetCsrfTokenHeaderName() {
    const ReadHolder lock(this);
    return _parameters.csrfTokenHeaderName;
@@ -127,7 +142,6 @@ bool HttpSessionMap::CreateAppSession(const std::string& id, const std::string& 
    CreateNamedSession(
          id, std::min(minutes, std::numeric_limits<int64_t>::max() / kMinute) * kMinute, session);
    const auto object = MakeRef<HttpSessionObj>(this, cookieName, id, csrfToken);
-   object->AddResponse(response);
    session->SetObject(kHttpSessionKey, object.Get());
    const std::optional<Order::iterator> position = TakePlace(id);
    if (!position) {
@@ -137,6 +151,7 @@ bool HttpSessionMap::CreateAppSession(const std::string& id, const std::string& 
    // The lease comes before the pool knows the session: nobody may close it now.
    if (response) {
       response->SetSession(session.Get());
+      object->AddResponse(response, 0);
    }
    GetPool().RegisterSession(session.Get());
    out = session;
@@ -208,11 +223,11 @@ bool HttpSessionMap::FindHttpSession(const std::string& id, const CsrfTokenProvi
 }
 
 void HttpSessionMap::RegisterHttpSession(const std::string& id, const std::string& appSessionId,
-                                         const std::string& csrfToken) {
+                                         const std::string& csrfToken, int32_t login) {
    LogTo(_logger.Get(), Logger::kTrivia, "RegisterHttpSession called for %1",
          SessionLogId(appSessionId));
    const Ref<HttpSession> session =
-         MakeRef<HttpSessionImpl>(id, appSessionId, csrfToken, &GetPool());
+         MakeRef<HttpSessionImpl>(id, appSessionId, csrfToken, login, &GetPool());
    const WriteHolder lock(this);
    _sessions.emplace(id, session);
 }
@@ -254,6 +269,10 @@ HttpSessionMap& GetHttpSessionMap() {
    return map;
 }
 
+int32_t GetLogin(HttpSession* session) {
+   return dynamic_cast<HttpSessionImpl&>(*session).GetLogin();
+}
+
 // --- The session's part ---
 
 void HttpSessionObj::SetPosition(HttpSessionMap::Order::iterator position) {
@@ -266,59 +285,39 @@ std::string HttpSessionObj::GetHttpSessionId() {
    return _httpSessionId;
 }
 
-void HttpSessionObj::AddResponse(Response* response) {
-   if (!response) {
-      return;
+void HttpSessionObj::AddResponse(Response* response, int32_t login) {
+   if (RequestImpl* const request = GetRequest(response)) {
+      request->JoinSession(response->GetSession(), login);
    }
-   const auto* const own = dynamic_cast<const ResponseImpl*>(response);
-   OpenResponse added{own ? own->GetRequestNumber() : 0, nullptr};
-   response->GetLink(added.link);
-   const Synchronized lock(this);
-   if (_responses.size() == _responses.capacity()) {
-      std::erase_if(_responses, [](const OpenResponse& one) { return one.link->IsExpired(); });
-      _responses.reserve(2 * _responses.size() + 1);
-   }
-   _responses.push_back(std::move(added));
-}
-
-void HttpSessionObj::RemoveResponse(Response* response) {
    Ref<WeakLink> link;
    response->GetLink(link);
    const Synchronized lock(this);
-   std::erase_if(_responses, [&](const OpenResponse& one) { return one.link == link; });
+   if (_responses.size() == _responses.capacity()) {
+      std::erase_if(_responses, [](const Ref<WeakLink>& one) { return one->IsExpired(); });
+      _responses.reserve(2 * _responses.size() + 1);
+   }
+   _responses.push_back(std::move(link));
 }
 
-void HttpSessionObj::CloseResponsesExcept(Response* kept) {
-   std::vector<OpenResponse> responses;
+Ref<Response> HttpSessionObj::FindResponse(bool isAnotherUser) {
+   std::vector<Ref<WeakLink>> links;
    {
       const Synchronized lock(this);
-      responses = _responses;
+      links = _responses;
    }
-   for (const OpenResponse& one : responses) {
-      Ref<Object> target;
-      if (one.link->Resolve(target)) {
-         if (auto* const response = dynamic_cast<Response*>(target.Get()); response != kept) {
-            response->Close();
-         }
-      }
-   }
-}
-
-Ref<Response> HttpSessionObj::FindResponse() {
-   std::vector<OpenResponse> responses;
-   {
-      const Synchronized lock(this);
-      responses = _responses;
-   }
-   const uint64_t request = Service::currentRequest;
+   const uint64_t number = Service::currentRequest;
    Ref<Response> found;
-   for (const OpenResponse& one : responses) {
+   for (const Ref<WeakLink>& link : links) {
       Ref<Object> target;
-      if ((request != 0 && one.request != request) || !one.link->Resolve(target)) {
+      if (!link->Resolve(target)) {
          continue;
       }
       Ref<Response> response(dynamic_cast<Response*>(target.Get()));
-      if (request == 0 && response->IsHeaderSent()) {
+      const RequestImpl* const request = GetRequest(response.Get());
+      const bool isOwn =
+            number != 0 ? request && request->GetNumber() == number
+                        : !response->IsHeaderSent() && (isAnotherUser || !IsLastUsers(request));
+      if (!isOwn) {
          continue;
       }
       if (found && found != response) {
@@ -343,50 +342,40 @@ void HttpSessionObj::SessionClosed() {
    }
 }
 
-void HttpSessionObj::AuthDataChanged(bool authenticated) {
-   if (!authenticated) {
-      _map->UnregisterHttpSession(GetHttpSessionId());
-      return;
-   }
-   const std::string id = GenerateHttpSessionId();
-   Ref<Cookie> cookie;
-   CreateCookie(_cookieName, id, cookie);
-   cookie->SetHttpOnly(IsHttpOnlySessionCookie());
-   cookie->SetSecure(IsSecureSessionCookie());
+void HttpSessionObj::LoginChanged(int32_t login, int32_t firstLogin, bool authenticated) {
    // Released without the lock, since that may end the session.
-   Ref<Response> response = FindResponse();
-   const auto [user, login] = _map->GetLogin(_appSessionId);
-   bool isTwofold, isAnother;
-   {
-      const Synchronized lock(this);
-      if (!_httpSessionId.empty()) {
-         _map->UnregisterHttpSession(_httpSessionId);
+   Ref<Response> response;
+   Ref<Cookie> cookie;
+   if (authenticated) {
+      response = FindResponse(login == firstLogin);
+      RequestImpl* const request = GetRequest(response.Get());
+      if (login != firstLogin && IsLastUsers(request)) {
+         return;  // it may only have repeated the name that it has found in the session
       }
-      // Two threads that log in at once may both see the later user, and one of them is not his.
-      isTwofold = login != 0 && login == std::exchange(_lastLogin, login);
-      isAnother = _lastUser && *_lastUser != user;
-      _lastUser = user;
-   }
-   if (isTwofold) {
-      response.Reset();
-   }
-   if (isTwofold || isAnother) {
-      // No request can join them any more.
-      CloseResponsesExcept(response.Get());
+      if (request) {
+         request->LogIn(login);
+      }
+      CreateCookie(_cookieName, GenerateHttpSessionId(), cookie);
+      cookie->SetHttpOnly(IsHttpOnlySessionCookie());
+      cookie->SetSecure(IsSecureSessionCookie());
    }
    const Synchronized lock(this);
+   if (login <= _lastLogin) {
+      return;
+   }
+   _lastLogin = login;
+   _map->UnregisterHttpSession(_httpSessionId);
    // The session may have been closed while it was told of the login.
    if (!response || !_position) {
       return;
    }
-   _map->UnregisterHttpSession(_httpSessionId);  // of another login at the same time
-   _httpSessionId = id;
+   _httpSessionId = cookie->GetValue();
    // First, since the client may use the cookie before this returns.
-   _map->RegisterHttpSession(id, _appSessionId, _csrfToken);
+   _map->RegisterHttpSession(_httpSessionId, _appSessionId, _csrfToken, login);
    try {
       response->SetCookie(cookie.Get());
    } catch (...) {
-      _map->UnregisterHttpSession(id);  // it will never reach the client
+      _map->UnregisterHttpSession(_httpSessionId);  // it will never reach the client
       throw;
    }
 }

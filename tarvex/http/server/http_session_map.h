@@ -33,17 +33,14 @@ public:
                          const std::string& csrfToken, Response* response, Ref<Session>& out);
    bool FindHttpSession(const std::string& id, const CsrfTokenProvider& token,
                         Ref<HttpSession>& out);
+   // `login` is the number of the login that gives the cookie.
    void RegisterHttpSession(const std::string& id, const std::string& appSessionId,
-                            const std::string& csrfToken);
+                            const std::string& csrfToken, int32_t login);
    bool UnregisterHttpSession(const std::string& id);
    // The session has ended. Returns whether the cookie still led to it.
    bool RemoveSession(const std::string& id, Order::iterator position);
    // Closes the oldest session that nobody has logged into and no request holds.
    bool RemoveUnauthenticatedSession();
-
-   // Who has logged into the session of that id, empty when there is none, and with which of its
-   // logins.
-   std::pair<std::string, int32_t> GetLogin(const std::string& id);
 
    std::string GetCsrfTokenHeaderName();
    HttpSessionParameters GetParameters();
@@ -65,9 +62,12 @@ private:
 // The process's own.
 HttpSessionMap& GetHttpSessionMap();
 
+// The number of the login that gave the cookie of a session from a map.
+int32_t GetLogin(HttpSession* session);
+
 // The part of a session that knows its cookie: gives the client a new one at each login, and ends
-// the old one. When another user logs in, it also closes what is still open of the last one's, who
-// may have planted his cookie with the client: it would go on as the new user.
+// the old one. The last user may have planted his with the client of the next one, and go on
+// asking: what he has is void by the session's GetFirstLogin, before anybody is told.
 class HttpSessionObj : public System::LockableObjectImpl, public virtual SessionObject {
 public:
    HttpSessionObj(HttpSessionMap* map, const std::string& cookieName,
@@ -77,36 +77,28 @@ public:
    // Where the session stands in the map, until it is closed.
    void SetPosition(HttpSessionMap::Order::iterator position);
    std::string GetHttpSessionId();
-   // Another response of the session, which is not kept alive.
-   void AddResponse(Response* response);
-   void RemoveResponse(Response* response);
+   // Another response of the session, which is not kept alive, and the login that gave its cookie.
+   void AddResponse(Response* response, int32_t login);
 
    void SessionClosed() override;
-   void AuthDataChanged(bool authenticated) override;
+   void LoginChanged(int32_t login, int32_t firstLogin, bool authenticated) override;
    void GetStats(PerfCounter::LwStatsBuilder&) override {}
 
 private:
-   struct OpenResponse {
-      uint64_t request;
-      Ref<WeakLink> link;
-   };
-
    // The response to the request that logs in, for which the calling thread works. Another one
    // would hand the session to whoever has planted his cookie with its client. For a thread that
-   // works for none it is the only one that can still take a cookie. Null when there is none.
-   Ref<Response> FindResponse();
-   // All but that one, which may be null.
-   void CloseResponsesExcept(Response* kept);
+   // works for none it is the only one that can still take a cookie; those of the last user don't
+   // count, unless the login has just made him that. Null when there is none.
+   Ref<Response> FindResponse(bool isAnotherUser);
 
    const Ref<HttpSessionMap> _map;
    const std::string _cookieName;
    const std::string _appSessionId;
    const std::string _csrfToken;
    std::string _httpSessionId TARVEX_GUARDED_BY(this);  // empty until the first login
-   std::optional<std::string> _lastUser TARVEX_GUARDED_BY(this);
-   int32_t _lastLogin TARVEX_GUARDED_BY(this) = 0;
+   int32_t _lastLogin TARVEX_GUARDED_BY(this) = 0;      // or logout
    std::optional<HttpSessionMap::Order::iterator> _position TARVEX_GUARDED_BY(this);
-   std::vector<OpenResponse> _responses TARVEX_GUARDED_BY(this);  // and some that are gone
+   std::vector<Ref<WeakLink>> _responses TARVEX_GUARDED_BY(this);  // and some that are gone
 };
 
 // As the published function, with the sessions of a map.

@@ -176,86 +176,117 @@ TEST_F(HttpSessionTest, NoRequestOfTheLastUserGoesOnAsTheNextOne) {
          response->SendStatus(ResponseCode::Ok);
       }
    });
+   char late;
+   On("/async", [&](Request* request, Response* response) {
+      Ref<Session> session;
+      EXPECT_EQ(ExistingSession, ResolveSession(*_map, request, kCookie, response, session));
+      EXPECT_EQ(1, request->Read(&late, 1));
+      request->AsyncRead(&late, 1,
+                         [kept = Ref<Response>(response)](Request*, Exception* error, uint64_t) {
+                            EXPECT_TRUE(error);
+                         });
+      ++begun;
+   });
+   // Answered later, and before that the login is repeated: with the name that is found there.
+   std::atomic<bool> hasLoggedIn{false};
+   On("/poll", [&](Request* request, Response* response) {
+      Ref<Session> session;
+      EXPECT_EQ(ExistingSession, ResolveSession(*_map, request, kCookie, response, session));
+      ++begun;
+      System::GetThreadPoolOrApps()->PostLongTask([&, session, kept = Ref<Response>(response)] {
+         EXPECT_TRUE(WaitUntil([&] { return hasLoggedIn.load(); }));
+         Ref<SessionAuthData> user;
+         session->GetAuthData(user);
+         session->SetAuthData(MakeRef<User>(user->GetUserName()).Get());
+         kept->SendStatus(ResponseCode::Ok);
+      });
+   });
    On("/mallory", [this](Request* request, Response* response) {
       Resolve(request, response,
               [](Session* session) { session->SetAuthData(MakeRef<User>("mallory").Get()); });
    });
    std::string cookie;
    Visit("/mallory", cookie);
-   const auto hold = [&] {
+   const auto hold = [&](const std::string& path) {
       const int before = begun;
       auto client = std::make_unique<Client>(_port);
-      client->Send("POST /act HTTP/1.1\r\nConnection: close\r\nContent-Length: 2\r\nCookie: site=" +
-                   cookie + "\r\n\r\na");
+      client->Send("POST " + path +
+                   " HTTP/1.1\r\nConnection: close\r\nContent-Length: 2\r\nCookie: site=" + cookie +
+                   "\r\n\r\na");
       EXPECT_TRUE(WaitUntil([&] { return begun > before; }));
       return client;
    };
-   const auto held = hold();
+   const auto held = hold("/act"), poll = hold("/poll"), silent = hold("/act");
+   const auto async = hold("/async");
    EXPECT_EQ("existing", Visit("/login", cookie));
+   hasLoggedIn = true;
+   held->Send("b");
    EXPECT_EQ("", held->ReadAll());
+   async->Send("b");
+   EXPECT_EQ("", async->ReadAll());
+   EXPECT_EQ("", poll->ReadAll());
    EXPECT_EQ("existing", Visit("/", cookie));
    // Who logs in again keeps his.
-   const auto own = hold();
+   const auto own = hold("/act");
    EXPECT_EQ("existing", Visit("/login", cookie));
+   // It is also the only one left for a login on a thread that works for no request.
+   Ref<HttpSession> record;
+   Ref<Session> session;
+   ASSERT_TRUE(_map->FindHttpSession(cookie, nullptr, record) && record->LookupAppSession(session));
+   session->SetAuthData(MakeRef<User>().Get());
    own->Send("b");
-   EXPECT_TRUE(own->ReadAll().starts_with("HTTP/1.1 200 OK\r\n"));
+   const std::string answer = own->ReadAll();
+   EXPECT_TRUE(answer.starts_with("HTTP/1.1 200 OK\r\n"));
+   EXPECT_NE(std::string::npos, answer.find("Set-Cookie"));
    EXPECT_EQ(1, served);
 }
 
-// He logs in himself at the same time, and neither thread can tell whose the session is now.
+// Each thread tells the session's parts of its own login, and the first one is late.
 TEST_F(HttpSessionTest, TwoLoginsAtOnceLeaveNobodyWithTheOthersSession) {
    struct Gate : ObjectImpl, virtual SessionObject {
+      explicit Gate(const std::function<void()>& second) : second(second) {}
       void SessionClosed() override {}
       void AuthDataChanged(bool) override {
-         const int call = ++calls;
-         EXPECT_TRUE(WaitUntil([&] { return call == 1 ? calls == 2 : isOpen.load(); }));
+         if (++calls == 1) {
+            EXPECT_TRUE(WaitUntil([&] { return isOpen.load(); }));
+         } else {
+            second();
+         }
       }
       void GetStats(PerfCounter::LwStatsBuilder&) override {}
+      const std::function<void()> second;
       std::atomic<int> calls{0};
       std::atomic<bool> isOpen{false};
    };
-   std::atomic<int> begun{0}, served{0};
-   On("/act", [&](Request* request, Response* response) {
-      Ref<Session> session;
-      EXPECT_EQ(ExistingSession, ResolveSession(*_map, request, kCookie, response, session));
-      ++begun;
-      char body[1];
-      served += request->Read(body, sizeof body) == 1 ? 1 : 0;
-   });
-   On("/mallory", [this](Request* request, Response* response) {
+   On("/as", [this](Request* request, Response* response) {
+      const std::string name = request->GetURI().substr(4);
       Resolve(request, response,
-              [](Session* session) { session->SetAuthData(MakeRef<User>("mallory").Get()); });
+              [&](Session* session) { session->SetAuthData(MakeRef<User>(name).Get()); });
    });
-   std::atomic<bool> hasLoggedIn{false};
-   On("/alice", [&](Request* request, Response* response) {
-      Resolve(request, response, [&](Session* session) {
-         session->SetAuthData(MakeRef<User>().Get());
-         hasLoggedIn = true;
+   for (const std::string first : {"mallory", "alice"}) {
+      const bool isSame = first == "alice";
+      std::string cookie;
+      Visit("/as?" + first, cookie);
+      Ref<HttpSession> record;
+      Ref<Session> session;
+      ASSERT_TRUE(_map->FindHttpSession(cookie, nullptr, record) &&
+                  record->LookupAppSession(session));
+      const auto gate = MakeRef<Gate>([&] {
+         Ref<Session> found;
+         EXPECT_EQ(isSame, record->LookupAppSession(found));
       });
-   });
-   std::string planted;
-   Visit("/mallory", planted);
-   Ref<HttpSession> record;
-   Ref<Session> session;
-   ASSERT_TRUE(_map->FindHttpSession(planted, nullptr, record) &&
-               record->LookupAppSession(session));
-   const Ref<Gate> gate(new Gate);
-   session->SetObject("a", gate.Get());  // told before the cookie changes
-   std::string his = planted;
-   std::thread mallory([&] { Visit("/mallory", his); });
-   EXPECT_TRUE(WaitUntil([&] { return gate->calls == 1; }));
-   Client alice(_port);
-   alice.Send("GET /alice HTTP/1.1\r\nCookie: site=" + planted + "\r\n\r\n");
-   mallory.join();
-   Client held(_port);
-   held.Send("POST /act HTTP/1.1\r\nContent-Length: 1\r\nCookie: site=" + his + "\r\n\r\n");
-   EXPECT_TRUE(WaitUntil([&] { return begun == 1; }));
-   gate->isOpen = true;
-   EXPECT_TRUE(WaitUntil([&] { return hasLoggedIn.load(); }));
-   held.Send("b");
-   EXPECT_EQ("", held.ReadAll());
-   EXPECT_EQ(0, served);
-   EXPECT_FALSE(IsValid(his));
+      session->SetObject("a", gate.Get());  // told before the cookie changes
+      Client other(_port);
+      other.Send("GET /as?" + first + " HTTP/1.1\r\nConnection: close\r\nCookie: site=" + cookie +
+                 "\r\n\r\n");
+      EXPECT_TRUE(WaitUntil([&] { return gate->calls == 1; }));
+      EXPECT_EQ("existing", Visit("/as?alice", cookie));
+      gate->isOpen = true;
+      const std::string answer = other.ReadAll();
+      EXPECT_EQ(isSame, answer.starts_with("HTTP/1.1 200 OK\r\n")) << answer;
+      EXPECT_EQ(std::string::npos, answer.find("Set-Cookie"));
+      EXPECT_EQ("existing", Visit("/", cookie));
+   }
 }
 
 // Whose head may be on its way already.
@@ -268,7 +299,7 @@ TEST_F(HttpSessionTest, ALoginMayMeetTheAnswerToAnotherRequest) {
    On("/same", [&](Request*, Response* response) {
       Ref<SessionObject> object;
       session->LookupObject(kHttpSessionKey, object);
-      dynamic_cast<HttpSessionObj&>(*object).AddResponse(response);
+      dynamic_cast<HttpSessionObj&>(*object).AddResponse(response, 0);
       response->SendStatus(ResponseCode::Ok);
    });
    std::atomic<bool> isDone{false};

@@ -13,12 +13,14 @@
 
 namespace Tarvex::Http {
 
+using Platform::MutexLock;
 using Service::Logger;
 using System::Stream;
 
 namespace {
 
 constexpr char kClosedEarly[] = "The HTTP client closed the stream prematurely.";
+constexpr char kLostSession[] = "Another user has logged in to the session of the request.";
 
 bool IsLoopback(const std::string& address) {
    return address.starts_with("127.") || address == "::1";
@@ -128,6 +130,29 @@ void RequestImpl::GetClientAddress(std::string& out) {
    }
 }
 
+void RequestImpl::JoinSession(Session* session, int32_t login) {
+   Ref<Session> other(session);
+   const MutexLock lock(_mutex);
+   _session.Swap(other);
+   _login = login;
+}
+
+void RequestImpl::LogIn(int32_t login) {
+   const MutexLock lock(_mutex);
+   _login = std::max(_login, login);
+}
+
+bool RequestImpl::HasLostSession() const {
+   Ref<Session> session;
+   int32_t login;
+   {
+      const MutexLock lock(_mutex);
+      session = _session;
+      login = _login;
+   }
+   return session && login < session->GetFirstLogin();
+}
+
 void RequestImpl::BeginRead() {
    Use free = Use::kFree;
    if (!_use.compare_exchange_strong(free, Use::kReading)) {
@@ -213,6 +238,11 @@ void RequestImpl::Finish(Exception* exception, uint64_t count) {
             [self, copy, count] { self->Finish(copy.get(), count); });
       return;
    }
+   if (!exception && HasLostSession()) {
+      Exception lost(kLostSession);
+      Finish(&lost, 0);
+      return;
+   }
    // It may start the next read, or answer the request.
    const ReadCallback callback = std::exchange(_callback, nullptr);
    EndRead(exception != nullptr);
@@ -293,6 +323,9 @@ int32_t RequestImpl::ReadUntil(char* buffer, int32_t length, int32_t enough) {
             }
          }
          done += count;
+      }
+      if (HasLostSession()) {
+         throw Exception(kLostSession);
       }
    } catch (...) {
       EndRead(true);

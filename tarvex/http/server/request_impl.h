@@ -8,6 +8,8 @@
 #include "tarvex/http/message/head_scanner.h"
 #include "tarvex/http/server/request.h"
 #include "tarvex/http/server/request_body.h"
+#include "tarvex/platform/mutex.h"
+#include "tarvex/session/session.h"
 #include "tarvex/system/impersonation_end.h"
 
 namespace Tarvex::Http {
@@ -82,6 +84,12 @@ public:
       }
       Service::currentRequest = outer;
    }
+   // Has come to the session with the cookie of that login, 0 for none.
+   void JoinSession(Session* session, int32_t login);
+   // Has logged in there itself.
+   void LogIn(int32_t login);
+   // Whether another user has logged in there since: then it reads no further, and nobody answers.
+   bool HasLostSession() const;
    // What Service::currentRequest is for those who work for it.
    uint64_t GetNumber() const { return _number; }
    // Whether no further request can follow on the connection: nobody could tell where it begins,
@@ -114,6 +122,9 @@ private:
    std::atomic<bool> _hasHostFailed{false};
    std::atomic<bool> _isContinueSent{false};
    std::atomic<int32_t> _answers{0};
+   mutable Platform::Mutex _mutex;
+   Ref<Session> _session TARVEX_GUARDED_BY(_mutex);
+   int32_t _login TARVEX_GUARDED_BY(_mutex) = 0;
    // Of the asynchronous read under way.
    ReadCallback _callback;
    char* _buffer = nullptr;

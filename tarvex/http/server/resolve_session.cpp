@@ -97,20 +97,16 @@ bool ResumeSession(HttpSessionMap& map, const std::string& id, const CsrfTokenPr
    if (!map.FindHttpSession(id, token, found) || !found->LookupAppSession(out)) {
       return false;
    }
-   const Ref<HttpSessionObj> object = GetHttpSessionObj(out.Get());
-   if (object) {
-      object->AddResponse(response);
-   }
    response->SetSession(out.Get());
-   // Now it has a lease, but it may have expired just before, or another user has logged in, who
-   // did not find the response yet.
-   if (!out->IsClosed() && map.FindHttpSession(id, token, found)) {
-      return true;
+   // Now it has a lease, but it may have expired just before, or another user has logged in.
+   const int32_t login = GetLogin(found.Get());
+   if (out->IsClosed() || login < out->GetFirstLogin()) {
+      return false;
    }
-   if (object) {
-      object->RemoveResponse(response);
+   if (const Ref<HttpSessionObj> object = GetHttpSessionObj(out.Get())) {
+      object->AddResponse(response, login);
    }
-   return false;
+   return true;
 }
 
 }  // namespace

@@ -29,6 +29,9 @@ enum ResolveSessionStatus : int32_t {
 // response, and not at all if there are several. Clients send it over TLS only, unless the setting
 // "tarvex/http/secureSessionCookie" is false.
 //
+// Once another user logs in to the session, the cookies of the last one lead nowhere, and what is
+// left of his requests reads no further and gets no answer: its connections end.
+//
 // A script should end its session (CloseSession), or it counts for half an hour more.
 [[nodiscard]] TARVEX_API ResolveSessionStatus ResolveSession(Request* request,
                                                              const std::string& cookieName,

@@ -345,6 +345,13 @@ void ResponseImpl::RequireRoom(int64_t length) {
    throw IOException("Write would exceeded maximum buffered response size");
 }
 
+System::Stream* ResponseImpl::GetStream() {
+   if (_request->HasLostSession()) {
+      _connection->Abandon();
+   }
+   return _stream.Get();
+}
+
 std::string_view ResponseImpl::GetNextBlock() {
    if (_state == State::kPending) {
       _connection->SetWriteTimeout(IsAuthenticated());
@@ -384,7 +391,7 @@ void ResponseImpl::WriteBlock() {
    while (!rest.empty()) {
       const size_t length = std::min(rest.size(), kMostAwaited);
       try {
-         _stream->Write(rest.data(), static_cast<int32_t>(length));
+         GetStream()->Write(rest.data(), static_cast<int32_t>(length));
       } catch (...) {
          _request->Fail();
          _connection->Abandon();  // what came behind a gap would look whole
@@ -472,7 +479,7 @@ void ResponseImpl::ContinueFile() {
    constexpr int64_t kMostInTurn = 2 << 20;
    const int64_t length = _framing.GetDirectLength(kMostInTurn);
    const int32_t sent =
-         length > 0 ? System::TrySendFile(_stream.Get(), _file.Get(), static_cast<int32_t>(length))
+         length > 0 ? System::TrySendFile(GetStream(), _file.Get(), static_cast<int32_t>(length))
                     : -1;
    if (sent < 0) {
       ContinueFilePiece();  // goes on, or finds out what is wrong
@@ -516,7 +523,7 @@ void ResponseImpl::ContinueFilePiece() {
 bool ResponseImpl::Send(std::string_view data, WriteFunction write) {
    while (!data.empty()) {
       const auto length = static_cast<int32_t>(std::min(data.size(), kMostWritten));
-      const int32_t written = write(_stream.Get(), data.data(), length);
+      const int32_t written = write(GetStream(), data.data(), length);
       if (written > 0) {
          data.remove_prefix(static_cast<size_t>(written));
          continue;

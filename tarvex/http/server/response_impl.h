@@ -56,7 +56,7 @@ public:
    // response. Holds no thread while the client takes its time.
    void SendFile(Platform::FileDescriptor file);
 
-   uint64_t GetRequestNumber() const { return _request->GetNumber(); }
+   RequestImpl* GetRequest() const { return _request.Get(); }
 
 protected:
    ~ResponseImpl() override;
@@ -102,6 +102,9 @@ private:
    // Whether the client or a time-out knows who it is.
    bool IsAuthenticated();
 
+   // For what is written next. Closed when the session has become another user's: then the host
+   // meets what it does when its client has left.
+   System::Stream* GetStream();
    // With the head in front of the first.
    std::string_view GetNextBlock();
    void WriteBody(const char* data, int64_t length);
