@@ -9,6 +9,7 @@
 #include "tarvex/platform/impersonation.h"
 #include "tarvex/stream/timeout_ticker.h"
 #include "tarvex/testing/captured_log.h"
+#include "tarvex/testing/descriptors.h"
 #include "tarvex/testing/http_server.h"
 #include "tarvex/testing/wait_until.h"
 
@@ -214,11 +215,14 @@ TEST_F(HttpSvcTest, AnAnswerMayComeLaterOrNever) {
    EXPECT_TRUE(Exchange("GET /half HTTP/1.1\r\n\r\nGET /never HTTP/1.1\r\n\r\n").ends_with("hhh"));
 }
 
-// The host hears of it once, by the callback, however late it completes the answer.
+// The host hears of it once, by the callback, however late it completes the answer. The connection
+// ends also when the host keeps the response.
 TEST_F(HttpSvcTest, AnAnswerWhoseClientHasLeftCanBeCompleted) {
    const std::string data(50'000'000, 'd');
    std::atomic<bool> isDone{false};
+   Ref<Response> kept;
    On("/", [&](Request*, Response* response) {
+      kept = response;
       response->AsyncWrite(data.data(), data.size(), [&](Response* written, Exception* error) {
          EXPECT_TRUE(error);
          EXPECT_NO_THROW(written->Complete());
@@ -227,8 +231,9 @@ TEST_F(HttpSvcTest, AnAnswerWhoseClientHasLeftCanBeCompleted) {
       });
    });
    Start();
+   const size_t before = CountDescriptors();
    Client(_port).Send("GET / HTTP/1.1\r\n\r\n");
-   EXPECT_TRUE(WaitUntil([&] { return isDone.load(); }));
+   EXPECT_TRUE(WaitUntil([&] { return isDone && CountDescriptors() == before; }));
 }
 
 // A client chooses how its bytes arrive, and so where a host's function runs.

@@ -542,6 +542,7 @@ void ResponseImpl::OnSent(Exception* exception, std::string_view rest) {
    if (exception) {
       _request->Fail();
       _state = State::kFailed;
+      _connection->Abandon();  // the host may keep the response
       FinishWrite(exception);
    } else if (Send(rest)) {
       ContinueWrite();
