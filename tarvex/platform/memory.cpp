@@ -15,26 +15,30 @@ using Clock = std::chrono::steady_clock;
 
 constexpr std::chrono::milliseconds kLongRun{100};
 constexpr int kPauseAfterLongRun = 100;  // times as long as the run was
+constexpr int64_t kWorthARun = 32 << 20;
+constexpr int64_t kWorthALongRun = 128 << 20;
 constexpr size_t kMaxCheapPieces = 10000;
 
 // While one run goes on, one more caller waits for its turn. What the others have freed by then is
 // given back by that one.
 constinit std::atomic<bool> nextIsWaiting{false};
+constinit std::atomic<int64_t> freedSinceRun{0};
 constinit Mutex runMutex;
 constinit Clock::time_point pauseEnd TARVEX_GUARDED_BY(runMutex);
 
 }  // namespace
 
-void ReturnFreeMemory() {
-   if (nextIsWaiting.exchange(true)) {
+void ReturnFreeMemory(int64_t freed) {
+   if ((freedSinceRun += freed) < kWorthARun || nextIsWaiting.exchange(true)) {
       return;
    }
    const MutexLock lock(runMutex);
    nextIsWaiting = false;
    const Clock::time_point start = Clock::now();
-   if (start < pauseEnd) {
+   if (freedSinceRun < (start < pauseEnd ? kWorthALongRun : kWorthARun)) {
       return;
    }
+   freedSinceRun = 0;
    malloc_trim(0);
    const Clock::time_point end = Clock::now();
    if (end - start > kLongRun) {
