@@ -123,11 +123,13 @@ bool FileDescriptor::Close() {
    return descriptor < 0 || close(descriptor) == 0 || errno == EINTR || FailFromErrno();
 }
 
-bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done) {
+bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done, int64_t place) {
    for (done = 0; done < length;) {
       char* at = static_cast<char*>(buffer) + done;
-      ssize_t got =
-            Transfer(descriptor, POLLIN, [&] { return read(descriptor, at, length - done); });
+      ssize_t got = Transfer(descriptor, POLLIN, [&] {
+         return place < 0 ? read(descriptor, at, length - done)
+                          : pread(descriptor, at, length - done, place + done);
+      });
       if (got < 0) {
          return FailFromErrno();
       }
@@ -146,17 +148,24 @@ bool ReadSome(int descriptor, void* buffer, size_t length, size_t& done) {
    return got >= 0 || FailFromErrno();
 }
 
-bool WriteFile(int descriptor, const void* buffer, size_t length, size_t& done) {
+bool WriteFile(int descriptor, const void* buffer, size_t length, size_t& done, int64_t place) {
    for (done = 0; done < length;) {
       const char* at = static_cast<const char*>(buffer) + done;
-      ssize_t put =
-            Transfer(descriptor, POLLOUT, [&] { return write(descriptor, at, length - done); });
+      ssize_t put = Transfer(descriptor, POLLOUT, [&] {
+         return place < 0 ? write(descriptor, at, length - done)
+                          : pwrite(descriptor, at, length - done, place + done);
+      });
       if (put < 0) {
          return FailFromErrno();
       }
       done += put;
    }
    return true;
+}
+
+bool ReserveFile(int descriptor, int64_t place, int64_t length) {
+   return Uninterrupted([&] { return fallocate(descriptor, 0, place, length); }) == 0 ||
+          errno == EOPNOTSUPP || errno == ENOSYS || FailFromErrno();
 }
 
 int64_t SeekFile(int descriptor, int64_t distance, int origin) {
@@ -308,6 +317,11 @@ bool IsRemoteFile(const std::string& path) {
    constexpr uint32_t kRemote[] = {NFS_SUPER_MAGIC,  SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC,
                                    SMB2_SUPER_MAGIC, AFS_SUPER_MAGIC, CODA_SUPER_MAGIC};
    return IsNetworkPath(path) || IsOnVolume(path, kRemote);
+}
+
+bool IsInMemory(const std::string& path) {
+   constexpr uint32_t kMemory[] = {TMPFS_MAGIC, RAMFS_MAGIC};
+   return IsOnVolume(path, kMemory);
 }
 
 bool KeepsPermissions(const std::string& path) {

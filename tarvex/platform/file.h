@@ -70,11 +70,15 @@ FileDescriptor OpenFile(const std::string& path, uint32_t flags, OpenAction acti
 // Open files.
 
 // Reads until the length is filled or the file ends; writes until all is written. `done` is what
-// was moved, also on failure. True with a short `done` means the end of the file.
-bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done);
+// was moved, also on failure. True with a short `done` means the end of the file. With a place in
+// the file it is there, and the position stays.
+bool ReadFile(int descriptor, void* buffer, size_t length, size_t& done, int64_t place = -1);
 // One read: returns with what is there, and waits only while there is nothing. 0 bytes are the end.
 bool ReadSome(int descriptor, void* buffer, size_t length, size_t& done);
-bool WriteFile(int descriptor, const void* buffer, size_t length, size_t& done);
+bool WriteFile(int descriptor, const void* buffer, size_t length, size_t& done, int64_t place = -1);
+// Takes the disk's room for a part of the file, so that no write there finds it full; where the
+// file system can't, that is no failure.
+bool ReserveFile(int descriptor, int64_t place, int64_t length);
 
 // Origin 0 start, 1 current, 2 end. The new position, or -1.
 int64_t SeekFile(int descriptor, int64_t distance, int origin);
@@ -212,6 +216,9 @@ bool GetVolumeSpace(const std::string& path, uint64_t& total, uint64_t& free);
 
 // Whether the path lies on another machine: a network path, or a mounted network file system.
 bool IsRemoteFile(const std::string& path);
+
+// Whether what is written there takes memory.
+bool IsInMemory(const std::string& path);
 
 // Whether the volume of the path keeps owners and permissions of its own for each file.
 bool KeepsPermissions(const std::string& path);

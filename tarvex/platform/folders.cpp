@@ -52,9 +52,9 @@ bool GetDataFolder(DataFolder which, std::string& path) {
    return GetUserFolder("XDG_DATA_HOME", "/.local/share", path);
 }
 
-std::string GetTemporaryFolder() {
+std::string GetTemporaryFolder(const char* usual) {
    const char* set = std::getenv("TMPDIR");
-   return set && set[0] == '/' ? set : "/tmp";
+   return set && set[0] == '/' ? set : usual;
 }
 
 }  // namespace Tarvex::Platform

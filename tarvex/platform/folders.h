@@ -14,7 +14,7 @@ enum class DataFolder {
 
 bool GetDataFolder(DataFolder which, std::string& path);
 
-// TMPDIR, or /tmp.
-std::string GetTemporaryFolder();
+// TMPDIR, or the usual one. That for what is too large for memory, where /tmp may lie, is /var/tmp.
+std::string GetTemporaryFolder(const char* usual = "/tmp");
 
 }  // namespace Tarvex::Platform

@@ -1,6 +1,8 @@
 #include "tarvex/platform/unnamed_file.h"
 
 #include <fcntl.h>
+#include <stdlib.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -31,6 +33,23 @@ FileDescriptor CreateUnnamedFile(const std::string& directory, uint32_t mode) {
       return {};
    }
    return file;
+}
+
+FileDescriptor CreateScratchFile(const std::string& directory) {
+   SecureFileWrites();
+   FileDescriptor file(open(directory.c_str(), O_TMPFILE | O_RDWR | O_EXCL | O_CLOEXEC, 0600));
+   if (!file) {
+      std::string name = directory + "/tarvex.XXXXXX";
+      file = FileDescriptor(mkostemp(name.data(), O_CLOEXEC));
+      if (file) {
+         unlink(name.c_str());
+      }
+   }
+   return file;
+}
+
+FileDescriptor CreateMemoryFile() {
+   return FileDescriptor(memfd_create("tarvex", MFD_CLOEXEC));
 }
 
 bool NameFile(int descriptor, const std::string& path, bool replace) {
