@@ -2,131 +2,185 @@
 
 #include <algorithm>
 #include <limits>
-#include <optional>
+#include <utility>
 
+#include "tarvex/core/process_pool.h"
+#include "tarvex/core/rare_line.h"
 #include "tarvex/http/server/request_impl.h"
 
 namespace Tarvex::Soap {
 
+using Service::Logger;
+
 namespace {
 
-constexpr size_t kUnknown = std::numeric_limits<size_t>::max();
+constexpr uint64_t kUnknown = std::numeric_limits<uint64_t>::max();
 
 class BodyCollector : public ObjectImpl {
 public:
-   BodyCollector(Http::Request* request, CollectedMemory* memory,
-                 const std::function<void(Exception*, CollectedBody)>& callback)
+   BodyCollector(Http::Request* request, Http::Response* response, uint64_t most, BodySpool* spool,
+                 ParseQueue* queue, const std::function<void(const Ref<SpooledBody>&)>& done)
          : _request(request),
-           _memory(memory),
-           _callback(callback),
-           _length(request->IsChunked()
-                         ? kUnknown
-                         : static_cast<size_t>(std::max<int64_t>(request->GetContentLength(), 0))),
-           _body(memory) {}
+           _own(dynamic_cast<Http::RequestImpl*>(request)),
+           _response(response),
+           _length(request->IsChunked() ? kUnknown
+                                        : static_cast<uint64_t>(
+                                                std::max<int64_t>(request->GetContentLength(), 0))),
+           _most(most),
+           _queue(queue),
+           _done(done),
+           _body(new SpooledBody(spool)) {}
 
    void Continue() {
-      // Of an unknown length, only one byte more can tell that a body is larger.
-      const size_t most = kMostCollected + (_length == kUnknown ? 1 : 0);
-      std::string& data = _body.GetData();
-      const bool needsRoom = _count == data.size();
-      if (_count == _length || _count == most ||
-          (needsRoom && _count >= kLeastCollected && !_memory->MakeRoom())) {
-         Finish(nullptr, _count == _length);
-         return;
-      }
-      if (needsRoom) {
-         // The length is what the client says: memory follows what it sends.
-         _body.Resize(std::min({_length, most, std::max(kLeastCollected, 2 * _count)}));
-         if (_count >= kLeastCollected && !_client) {
-            _client = _memory->AddClient(_request.Get());
+      Guard([this] { Read(); });
+   }
+
+private:
+   // Around all that runs as posted work, which may throw nothing.
+   template <typename Step>
+   void Guard(const Step& step) {
+      try {
+         step();
+      } catch (...) {
+         Http::LogHostFailure(Service::GetDefaultLoggerSafe(),
+                              "Failed to read a SOAP request on stream %1: %2", _request.Get());
+      }  // the connection closes with the response
+   }
+
+   // What fits into memory is read at once, the rest in the queue for bodies, where others have
+   // their turn before each further piece.
+   void Read() {
+      const bool isShort = IsShort();
+      _body->Add(_beginning, std::exchange(_begun, 0));
+      for (bool isFirst = true;; isFirst = false) {
+         if (_body->GetLength() > _most) {
+            Refuse(Http::ResponseCode::RequestEntityTooLarge);
+            return;
+         }
+         if (_body->IsDamaged()) {
+            RefuseForRoom();
+            return;
+         }
+         if (_body->GetLength() == _length) {
+            Finish();
+            return;
+         }
+         if (isShort ? !IsShort() : !isFirst) {
+            GetBodyQueue()->Post(MakeStep());
+            return;
+         }
+         if (_body->GetRoom() == 0 && !MakeRoom()) {
+            return;
+         }
+         const int32_t count = ReadPiece();
+         if (count < 0) {
+            Finish();
+            return;
+         }
+         if (count == 0) {
+            AwaitClient();
+            return;
          }
       }
-      _request->AsyncRead(&data[_count], data.size() - _count,
+   }
+
+   void Finish() {
+      if (IsShort()) {
+         _done(_body);
+         return;
+      }
+      System::GetProcessPool()->GetIoQueue()->Post([self = Ref<BodyCollector>(this)] {
+         self->Guard([&self] { self->_done(self->_body); });
+      });
+   }
+
+   // Its buffer is gone before the request is served.
+   [[gnu::noinline]] int32_t ReadPiece() {
+      char piece[BodySpool::kBlockSize];
+      const int32_t count = _own ? _own->TryRead(piece, static_cast<int32_t>(std::min<uint64_t>(
+                                                              sizeof piece, _body->GetRoom())))
+                                 : 0;
+      _body->Add(piece, static_cast<size_t>(std::max(count, 0)));
+      return count;
+   }
+
+   bool MakeRoom() {
+      const std::function<void()> step = MakeStep();
+      if (_queue->HoldsUp(*_body, step)) {
+         return false;
+      }
+      const BodySpool::Room room = _body->AddBlock(step);
+      if (room == BodySpool::Room::kNone) {
+         RefuseForRoom();
+      }
+      return room == BodySpool::Room::kTaken;
+   }
+
+   void AwaitClient() {
+      if (_own) {
+         _body->BeginSilence(_own->GetStream());
+      }
+      _request->AsyncRead(_beginning, std::min<uint64_t>(sizeof _beginning, _body->GetRoom()),
                           [self = Ref<BodyCollector>(this)](Http::Request*, Exception* exception,
                                                             uint64_t count) {
-                             self->_count += count;
-                             if (exception || count == 0) {
-                                self->Finish(exception, true);
+                             if (exception) {
+                                Service::LogDefault(Logger::kVerbose,
+                                                    "Failed to read a SOAP request: %1", exception);
                              } else {
-                                self->Continue();
+                                self->EndSilence(count);
                              }
                           });
    }
 
-protected:
-   ~BodyCollector() override { RemoveClient(); }
-
-private:
-   void RemoveClient() {
-      if (_client) {
-         _memory->RemoveClient(*std::exchange(_client, std::nullopt));
+   void EndSilence(uint64_t count) {
+      _body->EndSilence();
+      _begun = count;
+      if (count == 0) {
+         Finish();
+      } else if (IsShort()) {
+         Continue();
+      } else {
+         GetBodyQueue()->Post(MakeStep());
       }
    }
 
-   void Finish(Exception* exception, bool isWhole) {
-      RemoveClient();
-      _body.Resize(_count);
-      _body.isWhole = isWhole;
-      _callback(exception, std::move(_body));
+   void RefuseForRoom() {
+      static constinit Service::RareLine line;
+      Service::LogDefault(line.GetLevel(Logger::kWarning, Logger::kVerbose),
+                          "There is no room on the disk for the body of a SOAP request");
+      Refuse(Http::ResponseCode::ServiceUnavailable);
+   }
+
+   void Refuse(const Http::ResponseCode::Info& status) {
+      if (_own) {
+         _own->Fail();  // nobody reads the rest
+      }
+      _response->SendStatus(status);
+   }
+
+   bool IsShort() const { return _body->GetLength() < BodySpool::kMostInMemory; }
+   std::function<void()> MakeStep() {
+      return [self = Ref<BodyCollector>(this)] { self->Continue(); };
    }
 
    const Ref<Http::Request> _request;
-   const Ref<CollectedMemory> _memory;
-   const std::function<void(Exception*, CollectedBody)> _callback;
-   const size_t _length;
-   CollectedBody _body;
-   size_t _count = 0;
-   std::optional<CollectedMemory::Clients::iterator> _client;
+   Http::RequestImpl* const _own;  // null for that of another server than ours
+   const Ref<Http::Response> _response;
+   const uint64_t _length;
+   const uint64_t _most;
+   const Ref<ParseQueue> _queue;
+   const std::function<void(const Ref<SpooledBody>&)> _done;
+   const Ref<SpooledBody> _body;
+   // What has ended a silence.
+   char _beginning[512];
+   size_t _begun = 0;
 };
 
 }  // namespace
 
-bool CollectedMemory::MakeRoom() {
-   if (!IsFull()) {
-      return true;
-   }
-   Ref<Http::Request> request;
-   {
-      const Platform::MutexLock lock(_mutex);
-      if (_clients.empty() || !_clients.front().end.IsOver()) {
-         return false;
-      }
-      request = _clients.front().request;
-      _clients.front().end = Platform::Deadline();
-      _clients.splice(_clients.end(), _clients, _clients.begin());
-   }
-   if (auto* const own = dynamic_cast<Http::RequestImpl*>(request.Get())) {
-      own->GetStream()->Close();
-   }
-   return true;
-}
-
-CollectedMemory::Clients::iterator CollectedMemory::AddClient(Http::Request* request) {
-   const Platform::MutexLock lock(_mutex);
-   return _clients.insert(_clients.end(),
-                          {Ref<Http::Request>(request), Platform::Deadline(_patience)});
-}
-
-void CollectedMemory::RemoveClient(Clients::iterator client) {
-   Clients removed;  // released without the lock
-   const Platform::MutexLock lock(_mutex);
-   removed.splice(removed.end(), _clients, client);
-}
-
-CollectedMemory* GetCollectedMemory() {
-   // Never released: requests may run until the process ends.
-   static CollectedMemory* const memory = [] {
-      constexpr int64_t kLimit = 128 << 20;
-      auto* const created = new CollectedMemory(kLimit, std::chrono::seconds(45));
-      created->IncRef();
-      return created;
-   }();
-   return memory;
-}
-
-void CollectBody(Http::Request* request, CollectedMemory* memory,
-                 const std::function<void(Exception*, CollectedBody)>& callback) {
-   MakeRef<BodyCollector>(request, memory, callback)->Continue();
+void CollectBody(Http::Request* request, Http::Response* response, uint64_t most, BodySpool* spool,
+                 ParseQueue* queue, const std::function<void(const Ref<SpooledBody>&)>& done) {
+   MakeRef<BodyCollector>(request, response, most, spool, queue, done)->Continue();
 }
 
 }  // namespace Tarvex::Soap

@@ -6,8 +6,8 @@
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/soap/constants.h"
-#include "tarvex/soap/envelope_text.h"
 #include "tarvex/soap/soap_request_impl.h"
+#include "tarvex/xml/document_handler.h"
 #include "tarvex/xml/navigation.h"
 #include "tarvex/xml/parser_pool.h"
 
@@ -29,33 +29,6 @@ Xml::XMLParserPool* GetParserPool() {
    }();
    return pool.Get();
 }
-
-// What a request holds while others wait for it ends with the parse: what follows may itself wait
-// for them.
-class RequestParse {
-public:
-   RequestParse(SoapRequestImpl* request, const EnvelopeText* text)
-         : _request(request), _turn(_request ? _request->GetTurn() : nullptr), _text(text) {}
-   RequestParse(const RequestParse&) = delete;
-   RequestParse& operator=(const RequestParse&) = delete;
-   ~RequestParse() {
-      if (_request) {
-         _request->EndParse(_text->GetLargestSize());
-      }
-   }
-
-   // The client is to blame.
-   void Fail() const {
-      if (_request) {
-         _request->Fail();
-      }
-   }
-
-private:
-   SoapRequestImpl* const _request;  // null for other readers
-   const std::shared_ptr<BodyTurn> _turn;
-   const EnvelopeText* const _text;
-};
 
 // Names of files and outputs of commands may hold any bytes, and one that is no text in XML would
 // make the whole envelope unreadable. Such bytes become "%" and two digits, as control characters
@@ -111,23 +84,21 @@ void AppendTextElement(Node* parent, std::string_view name, std::string_view tex
 }  // namespace
 
 void ParseSoapEnvelope(Service::Logger*, Reader* reader, Ref<ElementNode>& envelope) {
-   auto* const request = dynamic_cast<SoapRequestImpl*>(reader);
-   const auto text =
-         MakeRef<EnvelopeText>(reader, GetParseMemory(), request ? request->GetStream() : nullptr);
-   const RequestParse parse(request, text.Get());
    Ref<Object> document;
    try {
-      text->ReadAhead();
       Ref<Xml::XMLParserPool::ParserLease> lease;
       GetParserPool()->LeaseParser(lease);
-      text->SetHandler(lease->GetParser()->GetHandler());
-      lease->GetParser()->Parse(text.Get(), true, document);
+      Xml::XMLParser* const parser = lease->GetParser();
+      // What follows may wait for other requests, whose turn it is then.
+      const ScopeGuard end([parser, request = dynamic_cast<SoapRequestImpl*>(reader)] {
+         if (request) {
+            request->EndParse(Xml::GetDocumentSize(parser->GetHandler()));
+         }
+      });
+      parser->Parse(reader, true, document);
    } catch (const Xml::XMLParseException& exception) {
       throw InvalidRequestException(
             ASPrint("at line number %1, %2", exception.GetLine(), exception.what()));
-   } catch (const TimeoutException&) {
-      parse.Fail();
-      throw;
    }
    envelope = dynamic_cast<Xml::Document&>(*document).GetRootElement();
    if (envelope->GetExpandedName() !=

@@ -79,8 +79,7 @@ public:
 TARVEX_EXCEPTION(InvalidRequestException, Exception, "Invalid SOAP request");
 
 // Read a whole document. They throw InvalidRequestException, and what the reader throws. They
-// refuse documents beyond `tarvex/xml/doc/maxChars`, `maxNodes` and `maxDepth`, and wait while
-// those of others take too much memory.
+// refuse documents beyond `tarvex/xml/doc/maxChars`, `maxNodes` and `maxDepth`.
 TARVEX_API void ParseSoapEnvelope(Service::Logger* logger, Reader* reader,
                                   Ref<Xml::ElementNode>& envelope);
 // The body is the first element in that of the envelope; the header may be null. The namespace is

@@ -1,5 +1,4 @@
 #include "tarvex/config/config_factory.h"
-#include "tarvex/soap/collect_body.h"
 #include "tarvex/soap/soap_svc_on_http_impl.h"
 #include "tarvex/testing/http_load.h"
 #include "tarvex/testing/wait_until.h"
@@ -11,17 +10,6 @@ using namespace HttpTesting;
 using namespace Tarvex::Soap;
 
 constexpr int kSlowClients = 200;
-
-// Reads as the parser of envelopes does.
-struct Reading : ObjectImpl, SoapDispatcher {
-   void Dispatch(SoapRequest* request, Reply*, Session*) override {
-      ++count;
-      char buffer[10'000];
-      while (request->Read(buffer, sizeof buffer) >= 0) {
-      }
-   }
-   std::atomic<int> count{0};
-};
 
 class SoapServer : public HttpServerTest {
 public:
@@ -42,31 +30,28 @@ public:
       CreateSessionPool(pool);
       _soap = MakeRef<SoapSvcOnHttpImpl>(
             Service::GetDefaultLoggerSafe(), _service.Get(), "",
-            SoapSvcSurroundings{nullptr, MakeRef<HttpSessionMap>(pool.Get()), GetBodyTurns(),
-                                GetCollectedMemory()});
-      _soap->SetDispatcher(_dispatcher.Get());
+            SoapSvcSurroundings{nullptr, MakeRef<HttpSessionMap>(pool.Get()), GetBodySpool(),
+                                GetParseQueue()});
       _soap->Start();
    }
    void TestBody() override {}
 
    int GetPort() const { return _port; }
-   int GetDispatched() const { return _dispatcher->count; }
 
 private:
    Ref<SoapSvc> _soap;
-   const Ref<Reading> _dispatcher{new Reading};
 };
 
 void BesideSlowClients(benchmark::State& state) {
    const SoapServer server;
-   const std::string large(kMostCollected + 10'000, 's');
+   const std::string large(270'000, 's');
    std::vector<std::unique_ptr<Client>> slow;
    for (int i = 0; i < kSlowClients; ++i) {
       slow.push_back(std::make_unique<Client>(server.GetPort()));
       slow.back()->Send("POST / HTTP/1.1\r\nContent-Length: 300000\r\n\r\n" +
                         large.substr(0, i % 2 == 0 ? 1'000 : large.size()));
    }
-   if (!WaitUntil([&] { return server.GetDispatched() > 0; })) {
+   if (!WaitUntil([] { return GetBodySpool()->CountTaken() > 0; })) {
       state.SkipWithError("The slow requests have not arrived");
       return;
    }

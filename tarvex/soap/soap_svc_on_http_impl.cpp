@@ -15,9 +15,12 @@
 #include "tarvex/platform/file.h"
 #include "tarvex/platform/memory.h"
 #include "tarvex/platform/path.h"
+#include "tarvex/soap/collect_body.h"
 #include "tarvex/soap/constants.h"
 #include "tarvex/soap/http_reply_impl.h"
+#include "tarvex/soap/soap_request_impl.h"
 #include "tarvex/system/file.h"
+#include "tarvex/xml/document_handler.h"
 
 namespace Tarvex::Soap {
 
@@ -54,8 +57,8 @@ Ref<SoapSvc> MakeSoapSvcOnHttp(Logger* logger, Http::HttpSvc* httpSvc,
                                const std::string& wsdlRoot) {
    return MakeRef<SoapSvcOnHttpImpl>(
          logger, httpSvc, wsdlRoot,
-         SoapSvcSurroundings{Service::GetAppSettings(), &Http::GetHttpSessionMap(), GetBodyTurns(),
-                             GetCollectedMemory()});
+         SoapSvcSurroundings{Service::GetAppSettings(), &Http::GetHttpSessionMap(), GetBodySpool(),
+                             GetParseQueue()});
 }
 
 }  // namespace
@@ -67,8 +70,7 @@ SoapSvcOnHttpImpl::SoapSvcOnHttpImpl(Logger* logger, Http::HttpSvc* httpSvc,
                                      const SoapSvcSurroundings& surroundings)
       : _surroundings(surroundings),
         _httpSvc(httpSvc),
-        _handler(new RequestHandlerImpl(logger, wsdlRoot, surroundings,
-                                        std::chrono::microseconds(httpSvc->GetReadTimeout()))) {
+        _handler(new RequestHandlerImpl(logger, wsdlRoot, surroundings)) {
    _httpSvc->SetDefaultRequestHandler(_handler.Get());
 }
 
@@ -105,17 +107,17 @@ void SoapSvcOnHttpImpl::Stop() {
 
 SoapSvcOnHttpImpl::RequestHandlerImpl::RequestHandlerImpl(Logger* logger,
                                                           const std::string& wsdlRoot,
-                                                          const SoapSvcSurroundings& surroundings,
-                                                          std::chrono::microseconds readTimeout)
+                                                          const SoapSvcSurroundings& surroundings)
       : RequestHandlerMixin(logger),
         _wsdlRoot(wsdlRoot),
         _enableChunkedResponses(Service::ReadSetting(surroundings.settings.Get(),
                                                      "tarvex/soap/enableChunkedResponses", true)),
         _serviceState(MakeServiceState()),
         _sessions(surroundings.sessions),
-        _turns(surroundings.turns),
-        _collected(surroundings.collected),
-        _readTimeout(readTimeout) {
+        _spool(surroundings.spool),
+        _queue(surroundings.queue),
+        _longestBody(std::min(Xml::GetLongestText(surroundings.settings.Get()),
+                              surroundings.spool->GetLongestBody())) {
    LogTo(logger, Logger::kInfo, "enableChunkedResponses: %1", _enableChunkedResponses);
 }
 
@@ -139,41 +141,32 @@ void SoapSvcOnHttpImpl::RequestHandlerImpl::SetResponseFields(Request* request,
    }
 }
 
-// A slow client gets neither a thread nor a session before its request is there. Only of a large
-// one the dispatcher reads the rest itself.
+// A client gets neither a thread nor a session before all of its request is there and its turn has
+// come.
 void SoapSvcOnHttpImpl::RequestHandlerImpl::HandlePost(Request* request, Response* response) {
    SetResponseFields(request, response);
+   if (!request->IsChunked() && request->GetContentLength() > static_cast<int64_t>(_longestBody)) {
+      response->SendStatus(Http::ResponseCode::RequestEntityTooLarge);
+      return;
+   }
    if (request->IsExpect100Continue() && request->GetVersion() >= kHttp11) {
       response->SendContinue();
    }
-   const Ref<RequestHandlerImpl> self(this);
-   const Ref<Request> keptRequest(request);
-   const Ref<Response> keptResponse(response);
-   CollectBody(
-         request, _collected.Get(),
-         [self, keptRequest, keptResponse](Exception* exception, CollectedBody body) {
-            if (exception) {
-               LogTo(self->GetLogger(), Logger::kVerbose, "Failed to read a SOAP request: %1",
-                     exception);
-               return;  // with the response, which closes the connection
-            }
-            if (body.isWhole) {
-               self->Serve(keptRequest.Get(), keptResponse.Get(), {body.Take(), nullptr});
-               return;
-            }
-            const auto start = std::make_shared<CollectedBody>(std::move(body));
-            self->_turns->Post(self->_readTimeout, [self, keptRequest, keptResponse,
-                                                    start](std::shared_ptr<BodyTurn> turn) {
-               self->Serve(keptRequest.Get(), keptResponse.Get(), {start->Take(), std::move(turn)});
-            });
-         });
+   CollectBody(request, response, _longestBody, _spool.Get(), _queue.Get(),
+               [self = Ref<RequestHandlerImpl>(this), keptRequest = Ref<Request>(request),
+                keptResponse = Ref<Response>(response)](const Ref<SpooledBody>& body) {
+                  self->_queue->Run(*body, [=](const std::shared_ptr<ParseTurn>& turn) {
+                     self->Serve(keptRequest.Get(), keptResponse.Get(), body, turn);
+                  });
+               });
 }
 
 void SoapSvcOnHttpImpl::RequestHandlerImpl::Serve(Request* request, Response* response,
-                                                  BodyStart start) {
+                                                  const Ref<SpooledBody>& body,
+                                                  const std::shared_ptr<ParseTurn>& turn) {
    const auto reply = MakeRef<HttpReplyImpl>(response, GetLogger());
    try {
-      Dispatch(request, response, reply.Get(), std::move(start));
+      Dispatch(request, response, reply.Get(), body, turn);
    } catch (...) {
       Http::LogHostFailure(GetLogger(), "Exception while dispatching SOAP request on stream %1: %2",
                            request);
@@ -182,7 +175,8 @@ void SoapSvcOnHttpImpl::RequestHandlerImpl::Serve(Request* request, Response* re
 }
 
 void SoapSvcOnHttpImpl::RequestHandlerImpl::Dispatch(Request* request, Response* response,
-                                                     Reply* reply, BodyStart start) {
+                                                     Reply* reply, const Ref<SpooledBody>& body,
+                                                     const std::shared_ptr<ParseTurn>& turn) {
    const Ref<SoapDispatcher> dispatcher = GetDispatcher();
    if (!dispatcher) {
       LogTo(GetLogger(), Logger::kError, "No dispatcher has been set");
@@ -197,13 +191,16 @@ void SoapSvcOnHttpImpl::RequestHandlerImpl::Dispatch(Request* request, Response*
    }
    const auto soapRequest = MakeRef<SoapRequestImpl>(request, GetField(request, "SOAPAction"),
                                                      GetField(request, "User-Agent"),
-                                                     GetClientKind(request), std::move(start));
+                                                     GetClientKind(request), body, turn);
+   const ScopeGuard end([&] {
+      soapRequest->EndTurn();  // also of a host that keeps the request unread
+      // The heap of each thread would keep its last document.
+      constexpr int64_t kLarge = 1 << 20;
+      if (const int64_t size = soapRequest->GetParsedSize(); size > kLarge) {
+         Platform::ReturnFreeMemory(size);
+      }
+   });
    dispatcher->Dispatch(soapRequest.Get(), reply, session.Get());
-   // The heap of each thread would keep its last document.
-   constexpr int64_t kLarge = 32 << 20;
-   if (soapRequest->GetParsedSize() > kLarge) {
-      Platform::ReturnFreeMemory();
-   }
 }
 
 void SoapSvcOnHttpImpl::RequestHandlerImpl::HandleGet(Request* request, Response* response) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <chrono>
+#include <memory>
 #include <string>
 
 #include "tarvex/core/config.h"
@@ -8,10 +8,9 @@
 #include "tarvex/http/server/http_session_map.h"
 #include "tarvex/http/server/http_svc.h"
 #include "tarvex/http/server/request_handler_mixin.h"
-#include "tarvex/soap/body_turns.h"
-#include "tarvex/soap/collect_body.h"
+#include "tarvex/soap/body_spool.h"
+#include "tarvex/soap/parse_queue.h"
 #include "tarvex/soap/soap.h"
-#include "tarvex/soap/soap_request_impl.h"
 
 namespace Tarvex::Soap {
 
@@ -19,8 +18,8 @@ namespace Tarvex::Soap {
 struct SoapSvcSurroundings {
    Ref<Service::Config::View> settings;  // null for the defaults
    Ref<Http::HttpSessionMap> sessions;
-   Ref<BodyTurns> turns;
-   Ref<CollectedMemory> collected;
+   Ref<BodySpool> spool;
+   Ref<ParseQueue> queue;
 };
 
 class SoapSvcOnHttpImpl : public ObjectImpl, public virtual SoapSvc {
@@ -47,8 +46,7 @@ class SoapSvcOnHttpImpl::RequestHandlerImpl : public System::LockableObjectImpl,
                                               public Http::RequestHandlerMixin {
 public:
    RequestHandlerImpl(Service::Logger* logger, const std::string& wsdlRoot,
-                      const SoapSvcSurroundings& surroundings,
-                      std::chrono::microseconds readTimeout);
+                      const SoapSvcSurroundings& surroundings);
 
    void SetDispatcher(SoapDispatcher* dispatcher);
 
@@ -62,8 +60,10 @@ private:
    Ref<SoapDispatcher> GetDispatcher();
    void SetResponseFields(Http::Request* request, Http::Response* response);
    // Hands the request to the dispatcher, and cuts the reply off when that fails.
-   void Serve(Http::Request* request, Http::Response* response, BodyStart start);
-   void Dispatch(Http::Request* request, Http::Response* response, Reply* reply, BodyStart start);
+   void Serve(Http::Request* request, Http::Response* response, const Ref<SpooledBody>& body,
+              const std::shared_ptr<ParseTurn>& turn);
+   void Dispatch(Http::Request* request, Http::Response* response, Reply* reply,
+                 const Ref<SpooledBody>& body, const std::shared_ptr<ParseTurn>& turn);
    bool HandleServiceStateRequest(Http::Request* request, Http::Response* response);
    // The path of the file that a target asks for; empty when there is none.
    std::string FindFile(const std::string& target) const;
@@ -72,9 +72,9 @@ private:
    const bool _enableChunkedResponses;
    const std::string _serviceState;
    const Ref<Http::HttpSessionMap> _sessions;
-   const Ref<BodyTurns> _turns;
-   const Ref<CollectedMemory> _collected;
-   const std::chrono::microseconds _readTimeout;
+   const Ref<BodySpool> _spool;
+   const Ref<ParseQueue> _queue;
+   const uint64_t _longestBody;
    Ref<SoapDispatcher> _dispatcher TARVEX_GUARDED_BY(this);
 };
 

@@ -3,7 +3,6 @@
 #include <future>
 
 #include "tarvex/config/config_factory.h"
-#include "tarvex/soap/collect_body.h"
 #include "tarvex/soap/envelope.h"
 #include "tarvex/soap/soap_svc_on_http_impl.h"
 #include "tarvex/testing/http_server.h"
@@ -45,7 +44,7 @@ std::string Envelope(const std::string& body) {
 // the body of the test, and so must all that their answers use.
 class SoapOnHttpTest : public HttpServerTest {
 protected:
-   static constexpr int kTurns = 3;
+   static constexpr uint64_t kBlocks = 64;  // of the file for bodies
 
    SoapOnHttpTest() {
       Ref<Service::Config> config;
@@ -73,9 +72,8 @@ protected:
       socket->Bind("127.0.0.1", _port);
       const auto service = MakeRef<HttpSvcImpl>(socket.Get(), nullptr, http,
                                                 std::vector<ResponseHeaderDefinition>());
-      _soap = MakeRef<SoapSvcOnHttpImpl>(
-            Service::GetDefaultLoggerSafe(), service.Get(), wsdlRoot,
-            SoapSvcSurroundings{_settings, _sessions, _turns, _collected});
+      _soap = MakeRef<SoapSvcOnHttpImpl>(Service::GetDefaultLoggerSafe(), service.Get(), wsdlRoot,
+                                         SoapSvcSurroundings{_settings, _sessions, _spool, _queue});
       _soap->SetDispatcher(_dispatcher.Get());
       _soap->Start();
    }
@@ -95,8 +93,8 @@ protected:
    Ref<Service::Config::View> _settings;
    Ref<SessionPool> _pool;
    Ref<HttpSessionMap> _sessions;
-   Ref<BodyTurns> _turns{new BodyTurns(kTurns)};
-   Ref<CollectedMemory> _collected{new CollectedMemory(1'000'000, std::chrono::minutes(1))};
+   Ref<BodySpool> _spool{new BodySpool("/var/tmp", kBlocks* BodySpool::kBlockSize)};
+   Ref<ParseQueue> _queue{new ParseQueue(1, 1)};  // one large document at a time
    Ref<TestDispatcher> _dispatcher{new TestDispatcher};
    Ref<SoapSvc> _soap;
 };
@@ -241,8 +239,7 @@ TEST_F(SoapOnHttpTest, ABodyArrivesWholeHoweverItIsSentAndRead) {
       reader->Read();
    });
    Start();
-   for (const size_t size :
-        {size_t{0}, size_t{5}, kMostCollected, kMostCollected + 1, 3 * kMostCollected + 7}) {
+   for (const size_t size : {0, 5, 16'384, 16'385, 16'384 + 65'536, 16'385 + 65'536, 500'007}) {
       std::string body;
       for (size_t i = 0; i < size; ++i) {
          body += static_cast<char>('a' + i * i % 23);
@@ -283,28 +280,7 @@ TEST_F(SoapOnHttpTest, ABodyArrivesWholeHoweverItIsSentAndRead) {
 }
 
 TEST_F(SoapOnHttpTest, SlowClientsLeaveThreadsToOthers) {
-   static std::atomic<int> running{0}, most{0};
-   On("small", [](SoapRequest* request, Reply* reply, Session*) {
-      char buffer[1'000];
-      EXPECT_EQ(1'000, request->Read(buffer, sizeof buffer));
-      reply->WriteReply(nullptr);
-   });
-   On("large", [](SoapRequest* request, Reply* reply, Session*) {
-      const int now = ++running;
-      int seen = most;
-      while (now > seen && !most.compare_exchange_weak(seen, now)) {
-      }
-      char buffer[10'000];
-      {
-         const ScopeGuard end([] { --running; });
-         for (int32_t left = 300'000; left > 0;) {
-            left -= request->Read(buffer, std::min<int32_t>(left, sizeof buffer));
-         }
-      }
-      EXPECT_EQ(-1, request->Read(buffer, sizeof buffer));  // ends its turn
-      reply->WriteReply(nullptr);
-   });
-   On("fast", [](SoapRequest*, Reply* reply, Session*) { reply->WriteReply(nullptr); });
+   On("", [](SoapRequest*, Reply* reply, Session*) { reply->WriteReply(nullptr); });
    Start();
    // More of each kind than there are threads.
    struct Slow {
@@ -312,106 +288,161 @@ TEST_F(SoapOnHttpTest, SlowClientsLeaveThreadsToOthers) {
       std::string rest;
    };
    std::vector<Slow> slow;
-   const std::string body(300'000, 's');
-   for (int i = 0; i < 25; ++i) {
-      slow.push_back({std::make_unique<Client>(_port), body.substr(0, 900)});
-      slow.back().client->Send(Head("small", "Content-Length: 1000\r\n") + body.substr(0, 100));
-      slow.push_back({std::make_unique<Client>(_port), body.substr(0, 20'000)});
-      slow.back().client->Send(Head("large", "Content-Length: 300000\r\n") +
-                               body.substr(0, 280'000));
+   const std::string body(100'000, 's');
+   for (int i = 0; i < 50; ++i) {
+      const size_t size = i % 2 == 0 ? 1'000 : body.size();
+      slow.push_back({std::make_unique<Client>(_port), body.substr(0, size / 10)});
+      slow.back().client->Send(Head("", "Content-Length: " + std::to_string(size) + "\r\n") +
+                               body.substr(0, size - size / 10));
    }
-   EXPECT_TRUE(WaitUntil([&] { return most == kTurns; }));
    for (int i = 0; i < 20; ++i) {
-      EXPECT_TRUE(Call("fast").starts_with("HTTP/1.1 200 OK")) << i;
+      EXPECT_TRUE(Call("").starts_with("HTTP/1.1 200 OK")) << i;
    }
-   // Those who give up take nobody's turn.
    for (size_t i = 0; i < slow.size(); i += 3) {
       slow[i].client.reset();
    }
    for (const Slow& one : slow) {
       if (one.client) {
          one.client->Send(one.rest);
+         EXPECT_TRUE(one.client->ReadAll().starts_with("HTTP/1.1 200 OK"));
       }
    }
-   for (const Slow& one : slow) {
-      EXPECT_TRUE(!one.client || one.client->ReadAll().starts_with("HTTP/1.1 200 OK"));
-   }
-   EXPECT_EQ(kTurns, most);
 }
 
-TEST_F(SoapOnHttpTest, ADispatcherMayCallItsOwnServer) {
-   const std::string body = Envelope("<a>" + std::string(500'000, 'a') + "</a>");
-   const std::string sized = "Content-Length: " + std::to_string(body.size()) + "\r\n";
-   const auto parse = [](SoapRequest* request) {
-      Ref<Xml::ElementNode> parsed;
-      Ref<Xml::Node> header;
-      std::string name;
-      ParseSoapBody(nullptr, request, parsed, header, name);
-      EXPECT_EQ("a", parsed->GetName());
+TEST_F(SoapOnHttpTest, TheNextLargeDocumentHasItsTurnWhateverBecomesOfTheLast) {
+   std::string elements;
+   for (int i = 0; i < 50'000; ++i) {
+      elements += "<a/>";
+   }
+   const std::string body = Envelope(elements);
+   const auto head = [](const std::string& action, const std::string& text) {
+      return Head(action, "Content-Length: " + std::to_string(text.size()) + "\r\n");
    };
-   On("inner", [&](SoapRequest* request, Reply* reply, Session*) {
+   const auto parse = [](SoapRequest* request) {
+      Ref<Xml::ElementNode> envelope;
+      ParseSoapEnvelope(nullptr, request, envelope);
+   };
+   On("parses", [&](SoapRequest* request, Reply* reply, Session*) {
       parse(request);
       reply->WriteReply(nullptr);
    });
-   std::atomic<int> outer{0};
-   On("outer", [&](SoapRequest* request, Reply* reply, Session*) {
+   On("asks its own server", [&](SoapRequest* request, Reply* reply, Session*) {
       parse(request);
-      ++outer;
-      EXPECT_TRUE(WaitUntil([&] { return outer >= kTurns; }));
-      EXPECT_TRUE(Exchange(Head("inner", sized) + body).starts_with("HTTP/1.1 200 OK"));
+      EXPECT_TRUE(Exchange(head("parses", body) + body).starts_with("HTTP/1.1 200 OK"));
       reply->WriteReply(nullptr);
    });
-   // While there is too much of others.
-   _collected->Add(2'000'000);
+   On("reads, and asks", [&](SoapRequest* request, Reply* reply, Session*) {
+      std::string text(body.size(), ' ');
+      EXPECT_EQ(static_cast<int32_t>(text.size()),
+                request->Read(text.data(), static_cast<int32_t>(text.size())));
+      EXPECT_EQ(body, text);
+      EXPECT_TRUE(Exchange(head("parses", body) + body).starts_with("HTTP/1.1 200 OK"));
+      reply->WriteReply(nullptr);
+   });
+   std::vector<Ref<SoapRequest>> kept;
+   On("keeps it unread", [&](SoapRequest* request, Reply* reply, Session*) {
+      kept.emplace_back(request);
+      reply->WriteReply(nullptr);
+   });
+   On("throws", [](SoapRequest*, Reply*, Session*) { throw 1; });
    Start();
-   std::vector<std::future<std::string>> answers;
-   for (int i = 0; i < kTurns; ++i) {
-      answers.push_back(
-            std::async(std::launch::async, [&] { return Exchange(Head("outer", sized) + body); }));
-   }
-   for (auto& answer : answers) {
-      EXPECT_TRUE(answer.get().starts_with("HTTP/1.1 200 OK"));
-   }
-}
-
-TEST_F(SoapOnHttpTest, WhoSendsTooSlowlyMakesRoomForThoseWhoWait) {
-   On("large", [](SoapRequest* request, Reply* reply, Session*) {
-      std::string buffer(1'000'000, '\0');
-      while (request->Read(buffer.data(), 1'000'000) >= 0) {
+   for (const char* action :
+        {"parses", "asks its own server", "reads, and asks", "keeps it unread", "throws"}) {
+      // Some of them wait in the queue.
+      std::vector<std::future<std::string>> answers;
+      for (int i = 0; i < 3; ++i) {
+         answers.push_back(
+               std::async(std::launch::async, [&] { return Exchange(head(action, body) + body); }));
       }
-      reply->WriteReply(nullptr);
-   });
-   Ref<Service::Config> config;
-   Ref<Service::Config::View> view;
-   Service::CreateScratchConfig(config);
-   config->GetRootView(view);
-   view->Set("readTimeoutMs", 200);
-   Start("", view.Get());
-   const std::string head = Head("large", "Content-Length: 500000\r\n"), body(500'000, 'b');
-   std::vector<std::unique_ptr<Client>> slow;
-   for (int i = 0; i < 2 * kTurns; ++i) {
-      slow.push_back(std::make_unique<Client>(_port));
-      slow.back()->Send(head + body.substr(0, 300'000));
-   }
-   auto answer = std::async(std::launch::async, [&] { return Exchange(head + body); });
-   while (answer.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready) {
-      for (const auto& client : slow) {
-         (void)!send(client->GetSocket(), "b", 1, MSG_NOSIGNAL);
+      for (auto& answer : answers) {
+         EXPECT_EQ(action != std::string("throws"), answer.get().starts_with("HTTP/1.1 200 OK"))
+               << action;
       }
    }
-   EXPECT_TRUE(answer.get().starts_with("HTTP/1.1 200 OK"));
+   const std::string broken = body.substr(0, body.size() - 1);
+   EXPECT_EQ("", Exchange(head("parses", broken) + broken));
+   EXPECT_TRUE(Exchange(head("parses", body) + body).starts_with("HTTP/1.1 200 OK"));
+   // A request without a session is not dispatched.
+   _soap->SetDispatcher(nullptr);
+   EXPECT_TRUE(Exchange(head("parses", body) + body).starts_with("HTTP/1.1 500 "));
+   _soap->SetDispatcher(_dispatcher.Get());
+   EXPECT_TRUE(Exchange(head("parses", body) + body).starts_with("HTTP/1.1 200 OK"));
+   kept.clear();
 }
 
-TEST_F(SoapOnHttpTest, WhoHoldsBackTheEndOfHisBodyMakesRoomForOthers) {
+TEST_F(SoapOnHttpTest, WhoHasBeenSilentForLongestMakesRoomForOthers) {
    On("", [](SoapRequest*, Reply* reply, Session*) { reply->WriteReply(nullptr); });
-   _collected = new CollectedMemory(100'000, std::chrono::microseconds(0));
    Start();
-   const std::string head = Head("", "Content-Length: 120000\r\n"), body(120'000, 'b');
-   Client slow(_port);
-   slow.Send(head + body.substr(1));
-   EXPECT_TRUE(WaitUntil([&] { return _collected->IsFull(); }));
-   EXPECT_TRUE(Exchange(head + body).starts_with("HTTP/1.1 200 OK"));
-   EXPECT_EQ(std::string::npos, slow.ReadAll().find("HTTP"));
+   const auto send = [&](Client& client, uint64_t blocks, size_t missing) {
+      const std::string body(16'384 + blocks * BodySpool::kBlockSize, 'b');
+      client.Send(Head("", "Content-Length: " + std::to_string(body.size()) + "\r\n") +
+                  body.substr(missing));
+   };
+   const auto isTaken = [&](uint64_t blocks) {
+      return WaitUntil([&] { return _spool->CountTaken() == blocks; });
+   };
+   Client first(_port), second(_port), whole(_port);
+   send(first, 20, 1);
+   EXPECT_TRUE(isTaken(20));
+   send(second, 30, 1);
+   EXPECT_TRUE(isTaken(50));
+   send(whole, 25, 0);
+   EXPECT_TRUE(whole.ReadAll().starts_with("HTTP/1.1 200 OK"));
+   EXPECT_EQ("", first.ReadAll());
+   second.Send("b");
+   EXPECT_TRUE(second.ReadAll().starts_with("HTTP/1.1 200 OK"));
+   EXPECT_TRUE(isTaken(0));
+}
+
+TEST_F(SoapOnHttpTest, RefusesBodiesForWhichThereIsNoRoom) {
+   std::vector<Ref<SoapRequest>> kept;
+   On("keep", [&](SoapRequest* request, Reply* reply, Session*) {
+      kept.emplace_back(request);
+      reply->WriteReply(nullptr);
+   });
+   const auto release = [&] {
+      kept.clear();
+      EXPECT_TRUE(WaitUntil([&] { return _spool->CountTaken() == 0; }));
+   };
+   const auto post = [&](size_t size, bool isChunked, const std::string& fields = "") {
+      const std::string body(size, 'b');
+      char length[20];
+      snprintf(length, sizeof length, "%zx\r\n", size);
+      return Exchange(isChunked ? Head("keep", fields + "Transfer-Encoding: chunked\r\n") + length +
+                                        body + "\r\n0\r\n\r\n"
+                                : Head("keep", fields + "Content-Length: " + std::to_string(size) +
+                                                     "\r\n") +
+                                        body)
+            .substr(0, 12);
+   };
+   const std::string taken = "HTTP/1.1 200", tooLong = "HTTP/1.1 413", full = "HTTP/1.1 503";
+   const size_t half = kBlocks / 2 * BodySpool::kBlockSize;
+   const struct {
+      const char* maxChars;
+      size_t most;
+   } cases[] = {{"20000", 40'080}, {"-1", half}, {"9223372036854775807", half}};
+   _settings->Set("tarvex/xml/doc/maxNodes", "10");
+   for (const auto& item : cases) {
+      _settings->Set("tarvex/xml/doc/maxChars", item.maxChars);
+      Start();
+      for (const bool isChunked : {false, true}) {
+         EXPECT_EQ(taken, post(item.most, isChunked)) << item.maxChars;
+         release();
+         EXPECT_EQ(tooLong, post(item.most + 1, isChunked)) << item.maxChars;
+      }
+      EXPECT_EQ(tooLong, post(item.most + 1, false, "Expect: 100-continue\r\n"));
+      _soap->Stop();
+      release();
+   }
+   Start();
+   // Nobody reads these, and no client could make room.
+   EXPECT_EQ(taken, post(half, false));
+   EXPECT_EQ(taken, post(half, false));
+   EXPECT_EQ(full, post(half, false));
+   EXPECT_EQ(taken, post(16'384, false));
+   release();
+   EXPECT_EQ(taken, post(half, false));
+   release();
 }
 
 TEST_F(SoapOnHttpTest, AClientKeepsItsSessionOnceItHasLoggedIn) {

@@ -188,6 +188,9 @@ private:
 // Strangers decide how many documents there are: what is wrong with a setting is logged for the
 // first one only.
 Limits ReadLimits(Service::Config::View* view) {
+   if (!view) {
+      return {};
+   }
    constexpr char kMaxChars[] = "tarvex/xml/doc/maxChars";
    constexpr char kMaxNodes[] = "tarvex/xml/doc/maxNodes";
    constexpr char kMaxDepth[] = "tarvex/xml/doc/maxDepth";
@@ -228,9 +231,16 @@ int64_t GetDocumentSize(XMLHandler* handler) {
    return own ? own->GetSize() : 0;
 }
 
+uint64_t GetLongestText(Service::Config::View* view) {
+   const Limits limits = ReadLimits(view);
+   const auto chars = static_cast<uint64_t>(limits.maxChars);  // a negative limit is none
+   const auto nodes = static_cast<uint64_t>(std::max<int64_t>(limits.maxNodes, 0));
+   constexpr uint64_t kMost = uint64_t{1} << 59;
+   return 2 * std::min(chars, kMost) + 8 * std::min(nodes, kMost);
+}
+
 void CreateXMLDocumentHandler(Ref<XMLHandler>& out) {
-   const Ref<Service::Config::View> view = Service::GetAppSettings();
-   out = new XMLDocHandlerImpl(view ? ReadLimits(view.Get()) : Limits());
+   out = new XMLDocHandlerImpl(ReadLimits(Service::GetAppSettings().Get()));
 }
 
 }  // namespace Tarvex::Xml

@@ -36,7 +36,9 @@ public:
    // Copies out what is there.
    size_t Take(char* out, size_t length) {
       const size_t count = std::min(length, _end - _begin);
-      memcpy(out, _data.get() + _begin, count);
+      if (count > 0) {
+         memcpy(out, _data.get() + _begin, count);
+      }
       _begin += count;
       return count;
    }

@@ -9,6 +9,7 @@
 #include "tarvex/http/server/http_svc.h"
 #include "tarvex/lib/string/ascii.h"
 #include "tarvex/logging/log_exception.h"
+#include "tarvex/stream/stream_control.h"
 #include "tarvex/stream/tcp_addresses.h"
 
 namespace Tarvex::Http {
@@ -281,48 +282,55 @@ void LogHostFailure(Logger* logger, const char* message, const Request* request)
 }
 
 int32_t RequestImpl::Read(char* buffer, int32_t length) {
-   return ReadUntil(buffer, length, length);
-}
-
-int32_t RequestImpl::ReadSome(char* buffer, int32_t length) {
-   return ReadUntil(buffer, length, 1);
-}
-
-int32_t RequestImpl::ReadUntil(char* buffer, int32_t length, int32_t enough) {
    if (length < 1) {
       return -1;
    }
+   const int32_t count = Fill(buffer, length, [this](char* out, int32_t room) {
+      const int32_t read = _stream->Read(out, room);
+      if (read <= 0) {
+         throw Exception(kClosedEarly);
+      }
+      return read;
+   });
+   return count > 0 ? count : -1;
+}
+
+int32_t RequestImpl::TryRead(char* buffer, int32_t length) {
+   return Fill(buffer, length, [this](char* out, int32_t room) {
+      return std::max(System::TryRead(_stream.Get(), out, room), 0);
+   });
+}
+
+template <typename ReadStream>
+int32_t RequestImpl::Fill(char* buffer, int32_t length, const ReadStream& readStream) {
    BeginRead();
    int32_t done = 0;
    try {
-      while (done < enough && !_hasFailed) {
+      while (done < length && !_hasFailed) {
          const auto room = static_cast<size_t>(length - done);
-         int32_t count = static_cast<int32_t>(_body.Take(buffer + done, room));
-         if (count == 0 && _body.IsComplete()) {
+         const size_t taken = _body.Take(buffer + done, room);
+         done += static_cast<int32_t>(taken);
+         if (taken > 0) {
+            continue;
+         }
+         if (_body.IsComplete()) {
             break;
          }
-         if (count == 0) {
-            const uint64_t left = _body.GetDataLeft();
-            InputBuffer& input = _body.GetInput();
-            if (left == 0) {
-               input.Prepare();
-            }
-            const int32_t read =
-                  left > 0
-                        ? _stream->Read(buffer + done,
-                                        static_cast<int32_t>(std::min<uint64_t>(room, left)))
-                        : _stream->Read(input.GetRoom(), static_cast<int32_t>(input.GetRoomSize()));
-            if (read <= 0) {
-               throw Exception(kClosedEarly);
-            }
-            if (left > 0) {
-               _body.Skip(static_cast<uint64_t>(read));
-               count = read;
-            } else {
-               input.Add(static_cast<size_t>(read));
-            }
+         InputBuffer& input = _body.GetInput();
+         const uint64_t left = _body.GetDataLeft();
+         int32_t read = 0;
+         if (left > 0) {
+            read = readStream(buffer + done, static_cast<int32_t>(std::min<uint64_t>(room, left)));
+            _body.Skip(static_cast<uint64_t>(read));
+            done += read;
+         } else {
+            input.Prepare();
+            read = readStream(input.GetRoom(), static_cast<int32_t>(input.GetRoomSize()));
+            input.Add(static_cast<size_t>(read));
          }
-         done += count;
+         if (read == 0) {
+            break;
+         }
       }
       if (HasLostSession()) {
          throw Exception(kLostSession);
@@ -331,8 +339,12 @@ int32_t RequestImpl::ReadUntil(char* buffer, int32_t length, int32_t enough) {
       EndRead(true);
       throw;
    }
+   if (_body.GetInput().IsEmpty()) {
+      _body.GetInput().Release();
+   }
+   const bool isOver = done == 0 && _body.IsComplete();
    EndRead(false);
-   return done > 0 ? done : -1;
+   return isOver ? -1 : done;
 }
 
 bool RequestImpl::EndsConnection() {

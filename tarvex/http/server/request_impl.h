@@ -56,8 +56,8 @@ public:
    void GetClientAddress(std::string& out) override;
    void AsyncRead(char* buffer, uint64_t length, const ReadCallback& callback) override;
    int32_t Read(char* buffer, int32_t length) override;
-   // Waits for no more than there is: at least one byte, -1 at the end.
-   int32_t ReadSome(char* buffer, int32_t length);
+   // What is there already: 0 when only AsyncRead can say more, -1 at the end.
+   int32_t TryRead(char* buffer, int32_t length);
    void Close() override {}
 
    // The client has gone, or nobody can tell where its next request begins.
@@ -102,7 +102,10 @@ public:
 private:
    enum class Use { kFree, kReading, kTaken };
 
-   int32_t ReadUntil(char* buffer, int32_t length, int32_t enough);
+   // Reads until the buffer is full, the body ends, or the stream gives 0 bytes; -1 when there is
+   // no more. While a client is slow, its connection then has no buffer, except between two chunks.
+   template <typename ReadStream>
+   int32_t Fill(char* buffer, int32_t length, const ReadStream& readStream);
    void BeginRead();
    void EndRead(bool failed);
    void Continue();
