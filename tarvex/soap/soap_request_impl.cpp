@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "tarvex/http/server/request_impl.h"
+
 namespace Tarvex::Soap {
 
 bool SoapRequestImpl::Get(const std::optional<std::string>& text, std::string& out) {
@@ -12,6 +14,10 @@ bool SoapRequestImpl::Get(const std::optional<std::string>& text, std::string& o
 }
 
 int32_t SoapRequestImpl::Read(char* buffer, int32_t length) {
+   const auto* const own = dynamic_cast<const Http::RequestImpl*>(_request.Get());
+   if (own && own->HasLostSession()) {
+      throw IOException("Another user has logged in to the session of the request");
+   }
    const int32_t count = _body->Read(buffer, length);
    if (_body->IsRead()) {
       EndTurn();

@@ -14,9 +14,11 @@ using namespace Tarvex::Soap;
 namespace {
 
 struct User : ObjectImpl, virtual SessionAuthData {
+   explicit User(const std::string& userName) : name(userName) {}
    void SessionClosed() override {}
-   std::string GetUserName() override { return "alice"; }
+   std::string GetUserName() override { return name; }
    void GetStats(PerfCounter::LwStatsBuilder&) override {}
+   const std::string name;
 };
 
 using Answer = std::function<void(SoapRequest*, Reply*, Session*)>;
@@ -454,7 +456,11 @@ TEST_F(SoapOnHttpTest, AClientKeepsItsSessionOnceItHasLoggedIn) {
    });
    On("login", [&](SoapRequest*, Reply* reply, Session* given) {
       session = given;
-      given->SetAuthData(MakeRef<User>().Get());
+      given->SetAuthData(MakeRef<User>("alice").Get());
+      reply->WriteReply(nullptr);
+   });
+   On("other login", [](SoapRequest*, Reply* reply, Session* given) {
+      given->SetAuthData(MakeRef<User>("bob").Get());
       reply->WriteReply(nullptr);
    });
    Start();
@@ -474,6 +480,13 @@ TEST_F(SoapOnHttpTest, AClientKeepsItsSessionOnceItHasLoggedIn) {
    session.Reset();
    EXPECT_TRUE(Call("who").starts_with("HTTP/1.1 503 Service Unavailable"));
    EXPECT_FALSE(session);
+   // What alice has asked for is not done for whoever logs in next.
+   On("overtaken", [&](SoapRequest* request, Reply*, Session*) {
+      EXPECT_TRUE(Call("other login", cookie).starts_with("HTTP/1.1 200 OK"));
+      char buffer[10];
+      EXPECT_THROW(request->Read(buffer, sizeof buffer), IOException);
+   });
+   EXPECT_EQ("", Exchange(Head("overtaken", cookie + "Content-Length: 5\r\n") + "12345"));
 }
 
 TEST_F(SoapOnHttpTest, ServesItsStateAndTheFilesOfItsRoot) {
