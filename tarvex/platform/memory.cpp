@@ -46,6 +46,13 @@ void ReturnFreeMemory(int64_t freed) {
    }
 }
 
+void LimitFreeMemory() {
+   // Unless they are set, both grow with the largest piece that was ever freed, the second to 64
+   // MB.
+   mallopt(M_MMAP_THRESHOLD, 4 << 20);
+   mallopt(M_TRIM_THRESHOLD, 8 << 20);
+}
+
 void ReturnFreeMemoryIfCheap() {
    if (mallinfo2().ordblks <= kMaxCheapPieces) {
       ReturnFreeMemory();

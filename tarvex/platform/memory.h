@@ -12,8 +12,12 @@ namespace Tarvex::Platform {
 // been freed. So anybody may call it after something large, and as often as that comes.
 void ReturnFreeMemory(int64_t freed = 32 << 20);
 
-// The same, but does nothing while the heaps have more than 10,000 free pieces: for whoever can
-// leave the memory where it is.
+// What is free at the end of a thread's heap can't be given back in that way. From now on each heap
+// does so itself, beyond 8 MB: for programs whose threads free much at a time.
+void LimitFreeMemory();
+
+// As ReturnFreeMemory, but does nothing while the heaps have more than 10,000 free pieces: for
+// whoever can leave the memory where it is.
 void ReturnFreeMemoryIfCheap();
 
 }  // namespace Tarvex::Platform

@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "tarvex/core/process_pool.h"
+#include "tarvex/platform/memory.h"
 
 namespace Tarvex::Soap {
 
@@ -86,6 +87,7 @@ void ParseQueue::End(int64_t size) {
 ParseQueue* GetParseQueue() {
    // Never released: requests may run until the process ends.
    static ParseQueue* const queue = [] {
+      Platform::LimitFreeMemory();
       constexpr int64_t kLimit = 256 << 20;
       auto* const created = new ParseQueue(kLimit, GetBodySpool()->GetLongestBody());
       created->IncRef();

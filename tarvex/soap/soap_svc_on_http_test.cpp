@@ -246,11 +246,14 @@ TEST_F(SoapOnHttpTest, ABodyArrivesWholeHoweverItIsSentAndRead) {
       for (size_t i = 0; i < size; ++i) {
          body += static_cast<char>('a' + i * i % 23);
       }
-      char length[20];
-      snprintf(length, sizeof length, "%zx", size);
       const std::string expected =
             Envelope(std::to_string(size) + " " + std::to_string(std::hash<std::string>()(body)));
-      const std::string chunks = size > 0 ? std::string(length) + "\r\n" + body + "\r\n" : "";
+      std::string chunks;
+      for (size_t at = 0, length = size == 16'385 ? 1 : size; at < size; at += length) {
+         char head[20];
+         snprintf(head, sizeof head, "%zx\r\n", length);
+         chunks += head + body.substr(at, length) + "\r\n";
+      }
       for (const char* action : {"read", "async"}) {
          EXPECT_TRUE(
                Exchange(Head(action, "Content-Length: " + std::to_string(size) + "\r\n") + body)

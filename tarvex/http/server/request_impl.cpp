@@ -1,6 +1,7 @@
 #include "tarvex/http/server/request_impl.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "tarvex/core/logger.h"
 #include "tarvex/core/process_pool.h"
@@ -285,7 +286,8 @@ int32_t RequestImpl::Read(char* buffer, int32_t length) {
    if (length < 1) {
       return -1;
    }
-   const int32_t count = Fill(buffer, length, [this](char* out, int32_t room) {
+   constexpr int32_t kNoLimit = std::numeric_limits<int32_t>::max();
+   const int32_t count = Fill(buffer, length, kNoLimit, [this](char* out, int32_t room) {
       const int32_t read = _stream->Read(out, room);
       if (read <= 0) {
          throw Exception(kClosedEarly);
@@ -296,17 +298,19 @@ int32_t RequestImpl::Read(char* buffer, int32_t length) {
 }
 
 int32_t RequestImpl::TryRead(char* buffer, int32_t length) {
-   return Fill(buffer, length, [this](char* out, int32_t room) {
+   constexpr int32_t kMostPieces = 64;
+   return Fill(buffer, length, kMostPieces, [this](char* out, int32_t room) {
       return std::max(System::TryRead(_stream.Get(), out, room), 0);
    });
 }
 
 template <typename ReadStream>
-int32_t RequestImpl::Fill(char* buffer, int32_t length, const ReadStream& readStream) {
+int32_t RequestImpl::Fill(char* buffer, int32_t length, int32_t mostPieces,
+                          const ReadStream& readStream) {
    BeginRead();
    int32_t done = 0;
    try {
-      while (done < length && !_hasFailed) {
+      for (int32_t pieces = 0; done < length && pieces < mostPieces && !_hasFailed; ++pieces) {
          const auto room = static_cast<size_t>(length - done);
          const size_t taken = _body.Take(buffer + done, room);
          done += static_cast<int32_t>(taken);

@@ -56,7 +56,8 @@ public:
    void GetClientAddress(std::string& out) override;
    void AsyncRead(char* buffer, uint64_t length, const ReadCallback& callback) override;
    int32_t Read(char* buffer, int32_t length) override;
-   // What is there already: 0 when only AsyncRead can say more, -1 at the end.
+   // What is there already: 0 when only AsyncRead can say more, -1 at the end. Of a client that
+   // sends crumbs not all at once, since others may wait for the caller.
    int32_t TryRead(char* buffer, int32_t length);
    void Close() override {}
 
@@ -102,10 +103,11 @@ public:
 private:
    enum class Use { kFree, kReading, kTaken };
 
-   // Reads until the buffer is full, the body ends, or the stream gives 0 bytes; -1 when there is
-   // no more. While a client is slow, its connection then has no buffer, except between two chunks.
+   // Reads until the buffer is full, the body ends, the stream gives 0 bytes, or so many pieces
+   // have come; -1 when there is no more. While a client is slow, its connection then has no
+   // buffer, except between two chunks.
    template <typename ReadStream>
-   int32_t Fill(char* buffer, int32_t length, const ReadStream& readStream);
+   int32_t Fill(char* buffer, int32_t length, int32_t mostPieces, const ReadStream& readStream);
    void BeginRead();
    void EndRead(bool failed);
    void Continue();
