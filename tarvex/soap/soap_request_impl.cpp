@@ -18,6 +18,10 @@ int32_t SoapRequestImpl::Read(char* buffer, int32_t length) {
    if (own && own->HasLostSession()) {
       throw IOException("Another user has logged in to the session of the request");
    }
+   if (_isReading.exchange(true)) {
+      throw InProgressException();
+   }
+   const ScopeGuard end([this] { _isReading = false; });
    const int32_t count = _body->Read(buffer, length);
    if (_body->IsRead()) {
       EndTurn();

@@ -57,6 +57,7 @@ private:
    const Ref<SpooledBody> _body;
    const std::shared_ptr<ParseTurn> _turn;
    std::atomic<int64_t> _parsedSize{0};
+   std::atomic<bool> _isReading{false};
 };
 
 }  // namespace Tarvex::Soap
