@@ -5,6 +5,7 @@
 
 #include "tarvex/core/exception.h"
 #include "tarvex/core/string_util.h"
+#include "tarvex/lib/unicode/codeset.h"
 #include "tarvex/lib/unicode/unicode.h"
 #include "tarvex/lib/unicode/utf_codec.h"
 
@@ -37,16 +38,20 @@ bool IsClosed(const EndpointSpec& endpoint) {
           endpoint._action == EndpointSpec::RequestCertificate;
 }
 
-// In small letters, of whatever language.
+// In small letters, of whatever language. A byte that is no UTF-8 is the letter that servers take
+// it for which know Latin-1.
 std::string FoldCase(std::string_view name) {
-   std::u16string units;
-   std::string folded;
-   if (std::all_of(name.begin(), name.end(), [](char c) { return (c & 0x80) == 0; }) ||
-       !DecodeUtf8(name, units)) {
+   if (std::all_of(name.begin(), name.end(), [](char c) { return (c & 0x80) == 0; })) {
       return StringUtil::ToLower(std::string(name));
    }
-   std::transform(units.begin(), units.end(), units.begin(), UnicodeSimpleCaseFold);
-   EncodeUtf8(units, folded);
+   std::string folded;
+   folded.reserve(name.size());
+   for (const char *next = name.data(), *const end = next + name.size(); next < end;) {
+      char32_t letter = static_cast<unsigned char>(*next);
+      next += std::max(CodeSet_GetUtf8(next, end, &letter), 1u);
+      AppendUtf8(letter < 0x10000 ? UnicodeSimpleCaseFold(static_cast<char16_t>(letter)) : letter,
+                 folded);
+   }
    return folded;
 }
 

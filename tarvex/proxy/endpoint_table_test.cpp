@@ -157,6 +157,8 @@ TEST_F(EndpointTableTest, ClosesANameInAllItsSpellings) {
          {"/b%c3%bcro/s", "/b%C3%BCro"},
          {"/b\xc3\xbcro/s", "/b%C3%BCro"},
          {"/B%C3%9CRO/%ff", kRefused},
+         {"/b\xfcro/s", kRefused},
+         {"/B%DCRO", kRefused},
          {"/(in)", "/%28in%29"},
          {"/c%23/s", "/c%23"},
          {"/c#/s", kRefused},
