@@ -9,7 +9,7 @@
 #include "tarvex/http/client/connecting.h"
 #include "tarvex/http/client/pending_connection_request.h"
 #include "tarvex/http/client/pooled_connection.h"
-#include "tarvex/http/client/response_waiter.h"
+#include "tarvex/pool/completion_waiter.h"
 #include "tarvex/pool/step_queue.h"
 #include "tarvex/system/clock.h"
 
@@ -108,17 +108,23 @@ bool HttpConnectionPoolImpl::Newer::operator()(const Ref<Cnx>& first,
 // Requests.
 
 void HttpConnectionPoolImpl::GetConnection(ConnectionSpec* spec, Ref<Stream>& out) {
-   const Ref<Waiter> waiter(new Waiter);
+   const auto waiter = MakeRef<System::CompletionWaiter>();
+   const auto connection = std::make_shared<Ref<Stream>>();
    Ref<PendingRequestItem> item;
    AsyncGetConnection(
-         spec, [waiter](Stream* stream, Exception* error) { waiter->Complete(stream, error); },
+         spec,
+         [waiter, connection](Stream* stream, Exception* error) {
+            *connection = stream;
+            waiter->Complete(error);
+         },
          item);
    try {
-      out = waiter->Wait();
+      waiter->WaitForCompletion(-1);
    } catch (const TimeoutException&) {
       item->Cancel(nullptr);  // nobody else would give the connection back
       throw;
    }
+   out = std::move(*connection);
 }
 
 Ref<Stream> HttpConnectionPoolImpl::TryGetConnection(ConnectionSpec* spec) {
@@ -378,7 +384,7 @@ void HttpConnectionPoolImpl::WarnOfWaitingRequests() {
          const Service::OpIdScope opId(request->GetOpId());
          LogTo(_log.Get(), Logger::kWarning,
                "A request to %1 has waited for %2 s, since all %3 connections are in use. Each is "
-               "until its answer has been read, closed or released",
+               "until its answer is closed or released",
                request->GetSpec(), (now - request->GetStart()) / 1'000'000, _maxOpenConnections);
       }
    }

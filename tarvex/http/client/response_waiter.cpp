@@ -5,8 +5,6 @@
 #include "tarvex/core/logger.h"
 #include "tarvex/http/message/exceptions.h"
 #include "tarvex/http/message/http_exception.h"
-#include "tarvex/lib/report/wait_scope.h"
-#include "tarvex/pool/wait_limit.h"
 
 namespace Tarvex::Http {
 
@@ -59,29 +57,6 @@ bool AsyncHttpResponseWaiter::Receive(int32_t count) {
       throw HttpException(status);
    }
    return true;
-}
-
-void Waiter::Complete(System::Stream* stream, Exception* error) {
-   const Platform::MutexLock lock(_mutex);
-   _stream = stream;
-   _error.reset(error ? error->Clone() : nullptr);
-   _completed.NotifyAll();
-}
-
-Ref<System::Stream> Waiter::Wait() {
-   const WaitScope wait;
-   System::WaitLimit limit{Platform::Deadline()};
-   const Platform::MutexLock lock(_mutex);
-   while (!_stream && !_error) {
-      if (limit.IsOver()) {
-         throw TimeoutException();
-      }
-      _completed.WaitUntil(_mutex, limit.GetNext());
-   }
-   if (_error) {
-      _error->Throw();
-   }
-   return std::move(_stream);
 }
 
 }  // namespace Tarvex::Http

@@ -9,7 +9,6 @@
 #include "tarvex/http/client/connection_pool.h"
 #include "tarvex/http/client/response_head_reader.h"
 #include "tarvex/platform/deadline.h"
-#include "tarvex/platform/mutex.h"
 
 // What a connection is made with before it carries requests. The operation in progress keeps each
 // object alive.
@@ -79,20 +78,6 @@ private:
    // One for the whole head, which may come byte by byte.
    const Platform::Deadline _deadline{std::chrono::seconds(120)};
    ResponseHeadReader _head;
-};
-
-// Lets a thread wait for a connection.
-class Waiter : public ObjectImpl {
-public:
-   void Complete(System::Stream* stream, Exception* error);
-   // Throws the failure, or TimeoutException (see WaitLimit).
-   Ref<System::Stream> Wait();
-
-private:
-   Platform::Mutex _mutex;
-   Platform::ConditionVariable _completed;
-   Ref<System::Stream> _stream TARVEX_GUARDED_BY(_mutex);
-   std::unique_ptr<Exception> _error TARVEX_GUARDED_BY(_mutex);
 };
 
 }  // namespace Tarvex::Http
