@@ -12,8 +12,8 @@ namespace Tarvex::Http {
 
 // Sends requests to one server. Any thread may call, and any number of requests may be under way:
 // those for which the pool has no connection (20 to a server, unless set otherwise) wait for one,
-// without a limit. An answer keeps its connection until it has been read, or is closed or released;
-// the log warns of a request that has waited for 10 s.
+// without a limit. An answer keeps its connection until it is closed or released: to read it to the
+// end is not enough. The log warns of a request that has waited for 10 s.
 //
 // A request is sent once more when its connection fails before the first write has completed, and
 // never after that. There is no limit to the time that a server takes to begin its answer but that
