@@ -19,7 +19,6 @@ void AcceptLoop::AcceptNext(ServerSocket* socket, int64_t retryDelay) {
                   self->Fail(kept.Get(), retryDelay, *error);
                   return;
                }
-               self->IsNews("");
                if (self->OnAccepted()) {
                   self->AcceptNext(kept.Get(), retryDelay);
                }
@@ -38,7 +37,7 @@ void AcceptLoop::Fail(ServerSocket* socket, int64_t retryDelay, const Exception&
    const bool isFinal = dynamic_cast<const CanceledException*>(&error) ||
                         dynamic_cast<const InvalidStateException*>(&error) ||
                         dynamic_cast<const InProgressException*>(&error);
-   if (IsNews(error.what()) || isFinal) {
+   if (isFinal || _failureLine.IsDue()) {
       OnAcceptFailed(error, isFinal);
    }
    if (isFinal) {
@@ -49,21 +48,6 @@ void AcceptLoop::Fail(ServerSocket* socket, int64_t retryDelay, const Exception&
          [self = Ref<AcceptLoop>(this), kept = Ref<ServerSocket>(socket),
           retryDelay](ScheduledItem*) { self->AcceptNext(kept.Get(), retryDelay); },
          retryDelay, item);
-}
-
-bool AcceptLoop::IsNews(const std::string& failure) {
-   const Platform::MutexLock lock(_mutex);
-   if (failure.empty()) {
-      _hasClientCome = true;
-      return false;
-   }
-   if (failure == _lastFailure && !(_hasClientCome && _silence.IsOver())) {
-      return false;
-   }
-   _lastFailure = failure;
-   _hasClientCome = false;
-   _silence = Platform::Deadline(std::chrono::minutes(1));
-   return true;
 }
 
 }  // namespace Tarvex::System

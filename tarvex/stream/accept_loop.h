@@ -1,10 +1,7 @@
 #pragma once
 
-#include <string>
-
+#include "tarvex/core/rare_line.h"
 #include "tarvex/core/stream.h"
-#include "tarvex/platform/deadline.h"
-#include "tarvex/platform/mutex.h"
 
 namespace Tarvex::System {
 
@@ -23,19 +20,13 @@ protected:
    // Follows each OnAccepted, with the client's stream or the reason why there is none.
    virtual void OnReady(Stream* stream, Exception* error) = 0;
    // No client has come. After a final failure the loop has ended. Others are tried again, and are
-   // told once until the reason changes, or a client has come and a minute has passed: where
-   // clients take turns with failures, a log would see nothing else.
+   // told once a minute: a log would see nothing else.
    virtual void OnAcceptFailed(const Exception& error, bool isFinal) = 0;
 
 private:
    void Fail(ServerSocket* socket, int64_t retryDelay, const Exception& error);
-   // Returns whether it differs from the last one. Empty: a client has come.
-   bool IsNews(const std::string& failure);
 
-   Platform::Mutex _mutex;
-   std::string _lastFailure TARVEX_GUARDED_BY(_mutex);
-   bool _hasClientCome TARVEX_GUARDED_BY(_mutex) = false;
-   Platform::Deadline _silence TARVEX_GUARDED_BY(_mutex);
+   Service::RareLine _failureLine;
 };
 
 }  // namespace Tarvex::System

@@ -44,20 +44,17 @@ void GenericServerSocket::Acceptor::Start(GenericServerSocket* owner) {
 void GenericServerSocket::Acceptor::Completed(const error_code& error) {
    Ref<StreamSocketObject> socket;
    Ref<WeakLink> link;
-   bool isNews;
    {
       const Synchronized lock(this);
       socket.Swap(_pendingSocket);
       link.Swap(_owner);
-      isNews = std::exchange(_lastError, error) != error;
    }
    if (error) {
-      // Whoever accepts tries again all the time, and clients may take turns with failures.
+      // Whoever accepts tries again all the time.
       const bool isClosed = error == MakeServiceError(Platform::kErrorOperationAborted);
-      LogDefault(isNews && !isClosed ? _failureLine.GetLevel(Logger::kWarning, Logger::kVerbose)
-                                     : Logger::kVerbose,
-                 "Failed to accept connection; %1, e: %2(%3)", _object, error.value(),
-                 error.message());
+      LogDefault(
+            isClosed ? Logger::kVerbose : _failureLine.GetLevel(Logger::kWarning, Logger::kVerbose),
+            "Failed to accept connection; %1, e: %2(%3)", _object, error.value(), error.message());
    }
    Ref<Object> owner;
    if (link->Resolve(owner)) {

@@ -92,7 +92,6 @@ private:
    // Of the accept in progress; null when there is none.
    Ref<WeakLink> _owner TARVEX_GUARDED_BY(this);
    Ref<StreamSocketObject> _pendingSocket TARVEX_GUARDED_BY(this);
-   boost::system::error_code _lastError TARVEX_GUARDED_BY(this);
    Service::RareLine _failureLine;
 };
 
