@@ -110,8 +110,9 @@ void GenericClientSocket::Resolved(const error_code& error) {
          const Synchronized lock(this);
          return _resolver;
       }();
-      LogDefault(Logger::kWarning, "Failed to resolve address; %1, e: %2(%3)", resolver,
-                 error.value(), error.message());
+      LogDefault(GetPeerWarningLevel("resolve", error.message()),
+                 "Failed to resolve address; %1, e: %2(%3)", resolver, error.value(),
+                 error.message());
    }
    ConnectNext(error);
 }
@@ -126,7 +127,7 @@ void GenericClientSocket::ConnectNext(error_code error) {
    }
    for (;;) {
       if (GetInterruption() != Interruption::kNone) {
-         FailInterrupted("Resolve failed for %1: %2 (%3)", error);
+         FailInterrupted("Resolve failed for %1: %2 (%3)", resolver.Get(), error);
          return;
       }
       Ref<StreamSocketObject> socket;
@@ -157,7 +158,7 @@ void GenericClientSocket::ConnectNext(error_code error) {
          }
       }
       socket->Close();
-      FailInterrupted("Cancel resolution for %1: %2 (%3)", error);
+      FailInterrupted("Cancel resolution for %1: %2 (%3)", resolver.Get(), error);
       return;
    }
 }
@@ -182,8 +183,9 @@ bool GenericClientSocket::OpenSocket(StreamSocketObject* socket, error_code& err
       return true;
    } catch (const boost::system::system_error& failure) {
       error = failure.code();
-      LogDefault(Logger::kWarning, "Failed to open socket; %1, e: %2(%3)",
-                 static_cast<const Object*>(socket), error.value(), error.message());
+      LogDefault(GetPeerWarningLevel("open", error.message()),
+                 "Failed to open socket; %1, e: %2(%3)", static_cast<const Object*>(socket),
+                 error.value(), error.message());
       return false;
    }
 }
@@ -222,8 +224,9 @@ void GenericClientSocket::SocketConnected(const error_code& error) {
    }
 }
 
-void GenericClientSocket::FailInterrupted(const char* message, const error_code& error) {
-   LogDefault(GetPeerWarningLevel(message, ""), message, static_cast<const Object*>(this),
+void GenericClientSocket::FailInterrupted(const char* message, SocketAddressResolver* resolver,
+                                          const error_code& error) {
+   LogDefault(GetPeerWarningLevel(message, ""), message, static_cast<const Object*>(resolver),
               GetInterruption() == Interruption::kResolving ? "Operation has been cancelled"
                                                             : "Socked was closed manually",
               error.message());

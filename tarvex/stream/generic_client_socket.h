@@ -55,7 +55,8 @@ private:
    bool OpenSocket(StreamSocketObject* socket, error_code& error);
    bool CallHook(StreamSocketObject* socket);
    void SocketConnected(const error_code& error);
-   void FailInterrupted(const char* message, const error_code& error);
+   void FailInterrupted(const char* message, SocketAddressResolver* resolver,
+                        const error_code& error);
    void Complete(const error_code& error, StreamSocketObject* socket);
 
    int32_t _receiveBufferSize TARVEX_GUARDED_BY(this) = -1;

@@ -8,6 +8,7 @@
 #include "tarvex/pool/work_binder.h"
 #include "tarvex/stream/error_codes.h"
 #include "tarvex/stream/named_pipe_binding_info.h"
+#include "tarvex/stream/peer_warning.h"
 
 namespace Tarvex::System {
 
@@ -116,7 +117,7 @@ void NamedPipeObjectAsio::TryConnect(steady_clock::time_point end) {
    }
    if (isFirstTry) {
       Service::LogDefault(
-            Logger::kWarning,
+            GetPeerWarningLevel("busy", _shownName),
             "Waiting for the named pipeHandle %1 to become available for connection... ",
             _shownName);
    }
