@@ -48,6 +48,9 @@ void Forwarder::OnConnected(const Exception* exception) {
             _serverStream);
       _state = State::kConnected;
       // While it takes nothing, nobody notices that the client has gone.
+      // Else each client that leaves would cost a port, also amid an answer or a web socket, and
+      // there are no 500 a second of them.
+      System::FreePortOnClose(_serverStream.Get());
       _serverStream->SetWriteTimeout(_handler->GetService()->GetWriteTimeout(), Logger::kWarning,
                                      "Proxy timed out writing to server.");
       AwaitServer();
@@ -62,10 +65,6 @@ bool Forwarder::IsIdle() const {
 void Forwarder::Close() {
    _state = State::kClosed;
    if (_serverStream) {
-      if (_answers.IsIdle()) {
-         // Else each client that leaves would cost a port, and there are no 500 a second of them.
-         System::FreePortOnClose(_serverStream.Get());
-      }
       _serverStream->Close();
    }
    _connectionSlot.Reset();
