@@ -1,5 +1,6 @@
 #include "tarvex/proxy/forwarder.h"
 
+#include "tarvex/core/rare_line.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/proxy/proxy_req_handler.h"
 #include "tarvex/proxy/ready_io.h"
@@ -168,8 +169,10 @@ bool Forwarder::OnClientWritten() {
 void Forwarder::OnServerEnd(const Exception* exception) {
    const bool isPending = !_answers.IsIdle() && !_answers.EndsWithConnection();
    if (exception) {
+      static Service::RareLine line;
       LogTo(_logger.Get(),
-            isPending ? System::GetPeerWarningLevel("read", _description) : Logger::kInfo,
+            isPending ? System::GetPeerWarningLevel("read", _description)
+                      : line.GetLevel(Logger::kInfo, Logger::kVerbose),
             isPending ? "Read from server %1 with pending response, failed with error %2."
                       : "Read from server %1 failed with error %2",
             _description, exception);

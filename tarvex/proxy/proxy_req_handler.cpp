@@ -267,7 +267,9 @@ bool ProxyReqHandlerImpl::ReadHead() {
             "Request header size exceeds configured max capacity(%1)",
             _service->GetSettings().bufferMaxSize);
    } else {
-      LogTo(_logger.Get(), Logger::kInfo, "Request header has a line that does not end with CR LF");
+      static Service::RareLine line;
+      LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose),
+            "Request header has a line that does not end with CR LF");
    }
    (void)_head.Parse(_buffer.GetData());  // so that the answer knows the method
    SendError(ResponseCode::BadRequest);
@@ -276,7 +278,8 @@ bool ProxyReqHandlerImpl::ReadHead() {
 
 void ProxyReqHandlerImpl::Dispatch() {
    if (const std::optional<Refusal> refusal = _head.Parse(_buffer.GetHead())) {
-      LogTo(_logger.Get(), Logger::kInfo, "%1", refusal->reason);
+      static Service::RareLine line;
+      LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose), "%1", refusal->reason);
       if (!refusal->warning.empty()) {
          LogTo(_logger.Get(), Logger::kVerbose, "%1", refusal->warning);
       }
@@ -286,13 +289,16 @@ void ProxyReqHandlerImpl::Dispatch() {
    const std::string& target = _head.GetTarget();
    Ref<EndpointSpec> endpoint;
    if (!_service->FindEndpointForTarget(target, endpoint)) {
-      LogTo(_logger.Get(), Logger::kInfo, "URL %1 hides the namespace that it leads to", target);
+      static Service::RareLine line;
+      LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose),
+            "URL %1 hides the namespace that it leads to", target);
       SendError(ResponseCode::BadRequest);
       return;
    }
    if (!endpoint) {
-      LogTo(_logger.Get(), Logger::kInfo, "URL namespace %1 does not match any server namespace",
-            target);
+      static Service::RareLine line;
+      LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose),
+            "URL namespace %1 does not match any server namespace", target);
       SendError(ResponseCode::NotFound);
       return;
    }
@@ -318,8 +324,9 @@ void ProxyReqHandlerImpl::Dispatch() {
       return;
    }
    if (_head.IsConnect()) {
-      LogTo(_logger.Get(), Logger::kInfo, "HTTP CONNECT method is not allowed for URI %1\n",
-            target);
+      static Service::RareLine line;
+      LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose),
+            "HTTP CONNECT method is not allowed for URI %1\n", target);
       SendError(ResponseCode::MethodNotAllowed);
       return;
    }
@@ -359,8 +366,9 @@ void ProxyReqHandlerImpl::Redirect(const EndpointSpec& endpoint) {
                                        _head.IsHead() ? AnswerBody::kAnnounced : AnswerBody::kPage,
                                        System::GetUtcDateTime());
    } catch (const InvalidArgumentException& exception) {
-      LogTo(_logger.Get(), Logger::kInfo, "Unable to redirect %1: %2", _head.GetTarget(),
-            &exception);
+      static Service::RareLine line;
+      LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose),
+            "Unable to redirect %1: %2", _head.GetTarget(), &exception);
       SendError(ResponseCode::BadRequest);
       return;
    }

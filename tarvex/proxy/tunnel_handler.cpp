@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "tarvex/core/process_pool.h"
+#include "tarvex/core/rare_line.h"
 #include "tarvex/core/system_factory.h"
 #include "tarvex/proxy/endpoint_table.h"
 #include "tarvex/proxy/own_answers.h"
@@ -131,7 +132,9 @@ void TunnelHandlerImpl::ConnectTicketPipe(const std::string& nameTemplate) {
       SendErrorResponse(ResponseCode::BadRequest);
       return;
    }
-   LogTo(_logger.Get(), Logger::kInfo, "Trying connection to %1", nameTemplate);
+   static Service::RareLine line;
+   LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose), "Trying connection to %1",
+         nameTemplate);
    ConnectNamedPipe(ASPrint(nameTemplate.c_str(), _ticket), nameTemplate);
 }
 
