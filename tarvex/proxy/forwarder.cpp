@@ -48,10 +48,10 @@ void Forwarder::OnConnected(const Exception* exception) {
       LogTo(_logger.Get(), Logger::kVerbose, "Connected to %1 over %2", _description,
             _serverStream);
       _state = State::kConnected;
-      // While it takes nothing, nobody notices that the client has gone.
       // Else each client that leaves would cost a port, also amid an answer or a web socket, and
       // there are no 500 a second of them.
       System::FreePortOnClose(_serverStream.Get());
+      // While it takes nothing, nobody notices that the client has gone.
       _serverStream->SetWriteTimeout(_handler->GetService()->GetWriteTimeout(), Logger::kWarning,
                                      "Proxy timed out writing to server.");
       AwaitServer();

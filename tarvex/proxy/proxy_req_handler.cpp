@@ -55,8 +55,7 @@ ProxyReqHandlerImpl::ProxyReqHandlerImpl(ProxySvcImpl* service, Logger* parent,
         _clientStream(client),
         _addresses(System::GetTcpAddresses(client)),
         _slot(slot),
-        _buffer(service->GetBufferSettings()),
-        _idleTimeout(service->GetReadTimeout()) {}
+        _buffer(service->GetBufferSettings()) {}
 
 void ProxyReqHandlerImpl::Start() {
    LogTo(_logger.Get(), Logger::kVerbose, "New proxy client %1", _clientStream);
@@ -142,6 +141,11 @@ std::span<char> ProxyReqHandlerImpl::GetReadSpace() {
 // Always waits for the client while there is room for what it sends: that is how one that leaves is
 // noticed. The wait reads nothing, so the stream can be given away meanwhile.
 void ProxyReqHandlerImpl::AwaitClient() {
+   const bool isBetweenRequests =
+         _state == State::kReadingHead && (!_forwarder || _forwarder->IsAnswered());
+   if (isBetweenRequests && !_hasReadTimeout) {
+      SetReadTimeout(_service->GetReadTimeout());
+   }
    if (_state == State::kDone || _isClientAwaited || GetReadSpace().empty()) {
       return;
    }
@@ -213,6 +217,7 @@ void ProxyReqHandlerImpl::OnClientEnd(const Exception* exception) {
 }
 
 void ProxyReqHandlerImpl::SetReadTimeout(int64_t timeout) {
+   _hasReadTimeout = timeout >= 0;
    _clientStream->SetReadTimeout(timeout, Logger::kVerbose, kReadTimeoutText);
 }
 
@@ -230,11 +235,9 @@ void ProxyReqHandlerImpl::LimitDebt() {
    }
 }
 
-void ProxyReqHandlerImpl::EndDebt() {
-   if (_debtEnd) {
-      _debtEnd.reset();
-      SetReadTimeout(_idleTimeout);
-   }
+void ProxyReqHandlerImpl::EndReadTimeout() {
+   _debtEnd.reset();
+   SetReadTimeout(-1);
 }
 
 void ProxyReqHandlerImpl::HandOver(std::function<void()> reader) {
@@ -256,7 +259,7 @@ bool ProxyReqHandlerImpl::ReadHead() {
       }
       return false;
    }
-   EndDebt();
+   EndReadTimeout();
    if (state == RequestBuffer::HeadState::kComplete) {
       Handle([this]() TARVEX_REQUIRES(thisConnection) { Dispatch(); });
       return true;
@@ -393,7 +396,7 @@ void ProxyReqHandlerImpl::OnRenegotiated(const Ref<EndpointSpec>& endpoint, Exce
    if (_state != State::kRenegotiating) {
       return;
    }
-   EndDebt();
+   EndReadTimeout();
    if (_isDropped) {
       SendError(ResponseCode::BadRequest);
       return;
@@ -519,10 +522,6 @@ void ProxyReqHandlerImpl::OnForwarderConnected(Forwarder* forwarder, bool succee
                          forwarder->GetEndpoint()->DescribeToClient())});
       return;
    }
-   // From now on the back end decides how long both may be silent. Who does not take what is there
-   // for him has no more time than before.
-   _idleTimeout = -1;
-   SetReadTimeout(-1);
    BeginRequest();
 }
 

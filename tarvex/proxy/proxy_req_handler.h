@@ -71,10 +71,12 @@ private:
    // `hasInput` tells that a wait for some has just ended.
    void ReadClient(bool hasInput) TARVEX_REQUIRES(thisConnection);
    void OnClientEnd(const Exception* exception) TARVEX_REQUIRES(thisConnection);
+   void SetReadTimeout(int64_t timeout) TARVEX_REQUIRES(thisConnection);
    // While the client owes the rest of a head, or its certificate: closes it in time.
    void LimitDebt() TARVEX_REQUIRES(thisConnection);
-   void EndDebt() TARVEX_REQUIRES(thisConnection);
-   void SetReadTimeout(int64_t timeout) TARVEX_REQUIRES(thisConnection);
+   // From a request's beginning to the end of its answer the back end decides how long both may be
+   // silent. Who does not take what is there for him has no more time than before.
+   void EndReadTimeout() TARVEX_REQUIRES(thisConnection);
    std::span<char> GetReadSpace() TARVEX_REQUIRES(thisConnection);
    // Leaves the client's stream to `reader`, which is called when it may read.
    void HandOver(std::function<void()> reader) TARVEX_REQUIRES(thisConnection);
@@ -139,8 +141,8 @@ private:
    std::vector<Ref<Forwarder>> _forwarders TARVEX_GUARDED_BY(thisConnection);
    Ref<Forwarder> _forwarder TARVEX_GUARDED_BY(thisConnection);  // the client hears from this one
 
+   bool _hasReadTimeout TARVEX_GUARDED_BY(thisConnection) = true;
    std::optional<Platform::Deadline> _debtEnd TARVEX_GUARDED_BY(thisConnection);
-   int64_t _idleTimeout TARVEX_GUARDED_BY(thisConnection);  // without a debt
    std::string _response TARVEX_GUARDED_BY(thisConnection);
 };
 

@@ -7,6 +7,8 @@
 #include "tarvex/proxy/head_rewriting.h"
 #include "tarvex/proxy/proxy_req_handler.h"
 #include "tarvex/ssl/ssl_exceptions.h"
+#include "tarvex/stream/keep_alive.h"
+#include "tarvex/stream/stream_control.h"
 #include "tarvex/stream/tcp_addresses.h"
 
 namespace Tarvex::Http {
@@ -335,6 +337,11 @@ void ProxySvcImpl::OnHandshake(Stream* stream, const Ref<Object>& slot, Exceptio
 void ProxySvcImpl::StartHandler(Stream* stream, const Ref<Object>& slot) {
    stream->SetReadTimeout(_readTimeout, Logger::kVerbose, ProxyReqHandlerImpl::kReadTimeoutText);
    stream->SetWriteTimeout(_writeTimeout, Logger::kVerbose, "Proxy timed out writing to client.");
+   if (!Service::GetServerKeepAliveSettings().isEnabled) {
+      // Finds those who vanish while a request or a web socket may be silent as long as it likes.
+      constexpr int64_t kLongestSilence = 60'000'000;
+      System::ProbePeer(stream, kLongestSilence);
+   }
    MakeRef<ProxyReqHandlerImpl>(this, _logger.Get(), stream, slot)->Start();
 }
 

@@ -34,6 +34,9 @@ std::string MakeAnswer(const std::string& body) {
    return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
 }
 
+constexpr char kUpgrade[] = "Connection: Upgrade\r\nUpgrade: websocket\r\n\r\n";
+constexpr char kSwitch[] = "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\n\r\n";
+
 // What an administrator is to look at.
 std::string GetWarnings(const CapturedLog& log) {
    std::string warnings;
@@ -43,6 +46,23 @@ std::string GetWarnings(const CapturedLog& log) {
       }
    }
    return warnings;
+}
+
+// Whether the system asks the proxy's client, when it is silent, if it is still there.
+bool IsProbed(const RawConnection& client) {
+   sockaddr_in own{}, peer{};
+   socklen_t length = sizeof own;
+   getsockname(client.GetSocket(), reinterpret_cast<sockaddr*>(&own), &length);
+   int isProbed = 0;
+   for (int socket = 0; socket < 1024 && !isProbed; ++socket) {
+      length = sizeof peer;
+      if (getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &length) == 0 &&
+          peer.sin_port == own.sin_port) {
+         length = sizeof isProbed;
+         getsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &isProbed, &length);
+      }
+   }
+   return isProbed;
 }
 
 // Lets each endpoint have one connection.
@@ -172,19 +192,57 @@ TEST_F(ProxySvcTest, KeepsOneConnectionToEachBackEnd) {
    EXPECT_EQ("", other.ReadAll());
 }
 
+// Between requests the time-out counts, or those whose network has gone would stay for ever.
+TEST_F(ProxySvcTest, OnlyDuringARequestMayAClientBeSilent) {
+   _settings->Set("readTimeoutMs", 10'000);
+   Start();
+   const auto beSilent = [] {
+      for (int i = 0; i < 5; ++i) {
+         System::GetTimeoutTicker().Tick();
+      }
+   };
+   RawConnection client(_port);
+   // An upload that pauses before and behind its answer, and a back end that does.
+   client.Send(MakeRequest("POST /a", "Content-Length: 4\r\n\r\nbo"));
+   RawConnection a = _a.Accept();
+   a.ReadUntil("bo");
+   beSilent();
+   a.Send(MakeAnswer("one"));
+   client.ReadUntil("one");
+   beSilent();
+   client.Send("dy" + MakeRequest("GET /a/2") + MakeRequest("GET /a/3"));
+   EXPECT_TRUE(a.ReadUntil("/3 HTTP/1.1\r\n").starts_with("dyGET /a/2 "));
+   beSilent();
+   a.Send(MakeAnswer("two") + MakeAnswer("three").substr(0, 20));
+   client.ReadUntil("two");
+   beSilent();
+   a.Send(MakeAnswer("three").substr(20));
+   EXPECT_EQ(MakeAnswer("three"), client.ReadUntil("three"));
+   pollfd end{client.GetSocket(), POLLIN, 0};
+   EXPECT_TRUE(WaitUntil([&] {
+      System::GetTimeoutTicker().Tick();
+      return poll(&end, 1, 10) > 0;
+   }));
+   EXPECT_EQ("", client.ReadAll());
+}
+
 // Whoever closes first in the ordinary way keeps a port for a minute.
 TEST_F(ProxySvcTest, AClientThatLeavesCostsNoPort) {
    Start();
-   RawConnection client(_port);
-   client.Send(MakeRequest("GET /a"));
-   RawConnection a = _a.Accept();
-   Serve(a, "/a", MakeAnswer("one"));
-   client.ReadUntil("one");
-   const ConnectionLeft left(a.GetSocket());
-   EXPECT_TRUE(left.IsThere());
-   client.Close();
-   EXPECT_EQ("", a.ReadAll());
-   EXPECT_TRUE(WaitUntil([&] { return !left.IsThere(); }));
+   // Behind an answer, amid one, and out of a web socket.
+   for (const std::string& answer :
+        {MakeAnswer("one"), MakeAnswer("one").substr(0, 20), std::string(kSwitch)}) {
+      RawConnection client(_port);
+      client.Send(MakeRequest("GET /a", answer == kSwitch ? kUpgrade : "\r\n"));
+      RawConnection a = _a.Accept();
+      Serve(a, "/a", answer);
+      client.ReadUntil(answer);
+      const ConnectionLeft left(a.GetSocket());
+      EXPECT_TRUE(left.IsThere());
+      client.Close();
+      EXPECT_EQ("", a.ReadAll());
+      EXPECT_TRUE(WaitUntil([&] { return !left.IsThere(); })) << answer;
+   }
 }
 
 TEST_F(ProxySvcTest, AnswersPipelinedRequestsInOrder) {
@@ -261,9 +319,6 @@ TEST_F(ProxySvcTest, RefusesWhatABackEndCouldReadInAnotherWay) {
    EXPECT_FALSE(_a.HasCaller());
 }
 
-constexpr char kUpgrade[] = "Connection: Upgrade\r\nUpgrade: websocket\r\n\r\n";
-constexpr char kSwitch[] = "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\n\r\n";
-
 TEST_F(ProxySvcTest, AWebSocketBeginsWhenTheBackEndAccepts) {
    const Ref<LimiterOfOne> limiter = MakeRef<LimiterOfOne>();
    Start(limiter.Get());
@@ -292,6 +347,8 @@ TEST_F(ProxySvcTest, AWebSocketBeginsWhenTheBackEndAccepts) {
    EXPECT_EQ("ping", a.ReadUntil("ping"));
    a.Send("pong");
    EXPECT_EQ("pong", client.ReadUntil("pong"));
+   // Both may be silent for days, and one may vanish.
+   EXPECT_TRUE(IsProbed(client));
    // It counts until it ends.
    EXPECT_TRUE(Exchange(MakeRequest("GET /a")).starts_with("HTTP/1.1 503 "));
    client.Close();
@@ -612,6 +669,31 @@ TEST_F(ProxySvcTest, ABackEndThatIsDownFillsNoLog) {
    }
 }
 
+TEST_F(ProxySvcTest, RequestsThatCannotBeServedFillNoLog) {
+   Start();
+   constexpr int kNoPort = 70'000;
+   _proxy->AddEndpoint(MakeRef<LocalServiceSpec>("/bad", EndpointSpec::Allow, kNoPort).Get());
+   _proxy->AddEndpoint(MakeRef<TicketTunnelSpec>("/t", EndpointSpec::Allow, "/tmp/none-%1").Get());
+   const CapturedLog log;
+   constexpr int kTimes = 20;
+   for (int i = 0; i < kTimes; ++i) {
+      for (const char* const line :
+           {"GET /bad", "GET /t/1", "GET /none", "GET /a/%2e%2e/b", "TRACE /a", "CONNECT /a"}) {
+         EXPECT_TRUE(Exchange(MakeRequest(line)).starts_with("HTTP/1.1 ")) << line;
+      }
+      EXPECT_TRUE(Exchange("GET /a HTTP/1.1\r\nA: b\nB: c\r\n\r\n").starts_with("HTTP/1.1 400 "));
+   }
+   // One for each reason.
+   std::string lines;
+   for (const std::string& line : log.Lines()) {
+      if ((line.starts_with("info ") || line.starts_with("warning ")) &&
+          line.find(" ThreadPool: ") == line.npos) {
+         lines += line + "\n";
+      }
+   }
+   EXPECT_GT(kTimes, std::count(lines.begin(), lines.end(), '\n')) << lines;
+}
+
 TEST_F(ProxySvcTest, ClosesWhatIsStillConnectingWhenTheClientLeaves) {
    const Ref<LimiterOfOne> limiter = MakeRef<LimiterOfOne>();
    Start(limiter.Get());
@@ -631,7 +713,7 @@ TEST_F(ProxySvcTest, AHeadHasOneTimeoutForAllOfIt) {
    _settings->Set("readTimeoutMs", 200);
    Start();
    RawConnection client(_port);
-   // On a later request too, when there is no other time-out any more.
+   // On a later request too.
    client.Send(MakeRequest("GET /a"));
    RawConnection a = _a.Accept();
    Serve(a, "/a", MakeAnswer("one"));

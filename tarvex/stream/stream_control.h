@@ -29,8 +29,8 @@ bool HasPeerEnded(Stream* stream);
 // Has the system ask a TCP peer that is silent for so long, in microseconds, whether it is still
 // there. The connection of one that is not ends.
 void ProbePeer(Stream* stream, int64_t interval);
-// For a connection on which all has been said: its close frees the port at once. The peer reads to
-// the end as ever, but can't write any more.
+// For a connection whose peer need not answer any more when it is closed: the close then frees the
+// port at once. The peer reads to the end as ever, but can't write.
 void FreePortOnClose(Stream* stream);
 // What messages call the pipe, in place of a name that is a secret. Before the connect.
 void SetShownName(NamedPipeClientStream* pipe, const std::string& name);
