@@ -169,7 +169,7 @@ bool Forwarder::OnClientWritten() {
 void Forwarder::OnServerEnd(const Exception* exception) {
    const bool isPending = !_answers.IsIdle() && !_answers.EndsWithConnection();
    if (exception) {
-      static Service::RareLine line;
+      static constinit Service::RareLine line;
       LogTo(_logger.Get(),
             isPending ? System::GetPeerWarningLevel("read", _description)
                       : line.GetLevel(Logger::kInfo, Logger::kVerbose),

@@ -104,7 +104,7 @@ bool ProxyReqHandlerImpl::TakeStep() {
          // before it has answered.
          if (GetReadSpace().empty()) {
             if (!std::exchange(_isDropped, true)) {
-               static Service::RareLine line;
+               static constinit Service::RareLine line;
                LogTo(_logger.Get(), line.GetLevel(Logger::kWarning, Logger::kVerbose),
                      "Refusing a request that needs a certificate: the client sends more before it "
                      "than proxy/bufferMaxSize has room for (%1 bytes)",
@@ -265,12 +265,12 @@ bool ProxyReqHandlerImpl::ReadHead() {
       return true;
    }
    if (state == RequestBuffer::HeadState::kTooLong) {
-      static Service::RareLine line;
+      static constinit Service::RareLine line;
       LogTo(_logger.Get(), line.GetLevel(Logger::kWarning, Logger::kVerbose),
             "Request header size exceeds configured max capacity(%1)",
             _service->GetSettings().bufferMaxSize);
    } else {
-      static Service::RareLine line;
+      static constinit Service::RareLine line;
       LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose),
             "Request header has a line that does not end with CR LF");
    }
@@ -281,7 +281,7 @@ bool ProxyReqHandlerImpl::ReadHead() {
 
 void ProxyReqHandlerImpl::Dispatch() {
    if (const std::optional<Refusal> refusal = _head.Parse(_buffer.GetHead())) {
-      static Service::RareLine line;
+      static constinit Service::RareLine line;
       LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose), "%1", refusal->reason);
       if (!refusal->warning.empty()) {
          LogTo(_logger.Get(), Logger::kVerbose, "%1", refusal->warning);
@@ -292,14 +292,14 @@ void ProxyReqHandlerImpl::Dispatch() {
    const std::string& target = _head.GetTarget();
    Ref<EndpointSpec> endpoint;
    if (!_service->FindEndpointForTarget(target, endpoint)) {
-      static Service::RareLine line;
+      static constinit Service::RareLine line;
       LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose),
             "URL %1 hides the namespace that it leads to", target);
       SendError(ResponseCode::BadRequest);
       return;
    }
    if (!endpoint) {
-      static Service::RareLine line;
+      static constinit Service::RareLine line;
       LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose),
             "URL namespace %1 does not match any server namespace", target);
       SendError(ResponseCode::NotFound);
@@ -327,7 +327,7 @@ void ProxyReqHandlerImpl::Dispatch() {
       return;
    }
    if (_head.IsConnect()) {
-      static Service::RareLine line;
+      static constinit Service::RareLine line;
       LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose),
             "HTTP CONNECT method is not allowed for URI %1\n", target);
       SendError(ResponseCode::MethodNotAllowed);
@@ -369,7 +369,7 @@ void ProxyReqHandlerImpl::Redirect(const EndpointSpec& endpoint) {
                                        _head.IsHead() ? AnswerBody::kAnnounced : AnswerBody::kPage,
                                        System::GetUtcDateTime());
    } catch (const InvalidArgumentException& exception) {
-      static Service::RareLine line;
+      static constinit Service::RareLine line;
       LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose),
             "Unable to redirect %1: %2", _head.GetTarget(), &exception);
       SendError(ResponseCode::BadRequest);
@@ -409,7 +409,7 @@ void ProxyReqHandlerImpl::OnRenegotiated(const Ref<EndpointSpec>& endpoint, Exce
    Handle([&]() TARVEX_REQUIRES(thisConnection) {
       std::string certificate = GetClientCertificate();
       if (certificate.size() > _service->GetMaxCertificateSize()) {
-         static Service::RareLine line;
+         static constinit Service::RareLine line;
          LogTo(_logger.Get(), line.GetLevel(Logger::kWarning, Logger::kVerbose),
                "The client certificate header length (%1) exceeds the one reserved in the buffer "
                "(%2).\nThe configuration option for client certificate size should be changed.",
@@ -465,7 +465,7 @@ void ProxyReqHandlerImpl::Forward(const Ref<EndpointSpec>& endpoint,
                                                                .isSecure = _service->UsesSSL(),
                                                                .certificate = certificate,
                                                                .removeUpgrade = !webSocket}))) {
-      static Service::RareLine line;
+      static constinit Service::RareLine line;
       LogTo(_logger.Get(), line.GetLevel(Logger::kError, Logger::kVerbose),
             "Insufficient URI distension size: %1 bytes", missing);
       SendError(ResponseCode::InternalServerError);

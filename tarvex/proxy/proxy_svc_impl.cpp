@@ -233,7 +233,7 @@ bool ProxySvcImpl::OnAccepted() {
    if (count < _maxConnections) {
       return true;
    }
-   static Service::RareLine line;
+   static constinit Service::RareLine line;
    LogTo(_logger.Get(), line.GetLevel(Logger::kWarning, Logger::kVerbose),
          "Num handlers (%1) exceed max allowed (%2). Throttling accept", count, _maxConnections);
    return false;

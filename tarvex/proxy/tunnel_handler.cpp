@@ -132,7 +132,7 @@ void TunnelHandlerImpl::ConnectTicketPipe(const std::string& nameTemplate) {
       SendErrorResponse(ResponseCode::BadRequest);
       return;
    }
-   static Service::RareLine line;
+   static constinit Service::RareLine line;
    LogTo(_logger.Get(), line.GetLevel(Logger::kInfo, Logger::kVerbose), "Trying connection to %1",
          nameTemplate);
    ConnectNamedPipe(ASPrint(nameTemplate.c_str(), _ticket), nameTemplate);
