@@ -229,19 +229,21 @@ TEST_F(ProxySvcTest, OnlyDuringARequestMayAClientBeSilent) {
 // Whoever closes first in the ordinary way keeps a port for a minute.
 TEST_F(ProxySvcTest, AClientThatLeavesCostsNoPort) {
    Start();
-   // Behind an answer, amid one, and out of a web socket.
-   for (const std::string& answer :
-        {MakeAnswer("one"), MakeAnswer("one").substr(0, 20), std::string(kSwitch)}) {
+   _proxy->AddEndpoint(MakeRef<LocalTunnelSpec>("/t", EndpointSpec::Allow, _a.GetPort()).Get());
+   const std::string whole = MakeAnswer("one");
+   // Behind an answer, amid one, out of a web socket, and out of a tunnel.
+   for (const auto& [path, answer] : std::vector<std::pair<std::string, std::string>>{
+              {"/a", whole}, {"/a", whole.substr(0, 20)}, {"/a", kSwitch}, {"/t", whole}}) {
       RawConnection client(_port);
-      client.Send(MakeRequest("GET /a", answer == kSwitch ? kUpgrade : "\r\n"));
+      client.Send(MakeRequest("GET " + path, answer == kSwitch ? kUpgrade : "\r\n"));
       RawConnection a = _a.Accept();
-      Serve(a, "/a", answer);
+      Serve(a, path, answer);
       client.ReadUntil(answer);
       const ConnectionLeft left(a.GetSocket());
       EXPECT_TRUE(left.IsThere());
       client.Close();
       EXPECT_EQ("", a.ReadAll());
-      EXPECT_TRUE(WaitUntil([&] { return !left.IsThere(); })) << answer;
+      EXPECT_TRUE(WaitUntil([&] { return !left.IsThere(); })) << path << answer;
    }
 }
 

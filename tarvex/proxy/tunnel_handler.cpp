@@ -190,6 +190,7 @@ void TunnelHandlerImpl::StartCopying() {
          return;
       }
       _phase = Phase::kCopying;
+      System::FreePortOnClose(_serverStream.Get());
       _serverStream->SetWriteTimeout(-1, Logger::kError, "");
       ForwardFromClient();
    }
