@@ -14,6 +14,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 #include <memory>
 #include <string_view>
 
@@ -179,6 +180,25 @@ void TakeFunction(void* data, uintptr_t, const char* name, uintptr_t, uintptr_t)
    }
 }
 
+constinit std::atomic<pid_t> reader{0};  // its process
+
+// One thread reads for all. Who waits for very long marks it as stuck, and goes on without, as all
+// do from then on until it comes back. So does the child of a process that was reading.
+bool BeginReading() {
+   constexpr int kMostTries = 10'000;
+   constexpr pid_t kStuck = -1;
+   const pid_t self = getpid();
+   pid_t other = 0;
+   for (int tries = 0; !reader.compare_exchange_strong(other, self) && !IsPanicking(); ++tries) {
+      if (other != self || (tries == kMostTries && reader.compare_exchange_strong(other, kStuck))) {
+         return false;
+      }
+      other = 0;
+      Sleep(std::chrono::milliseconds(1));
+   }
+   return true;
+}
+
 }  // namespace
 
 void NoticeModule(const void* address) {
@@ -186,28 +206,15 @@ void NoticeModule(const void* address) {
    if (!FindModule(address, module) || IsKnown(module)) {
       return;
    }
-   // One thread reads for all. Who waits for very long marks it as stuck, and goes on without
-   // names, as all do from then on until it comes back. So does the child of a process that was
-   // reading.
-   constexpr int kMostTries = 10'000;
-   constexpr pid_t kStuck = -1;
-   static constinit std::atomic<pid_t> reader{0};
    if (reader == 0 && !SymbolState::MayMake()) {
       return;
    }
-   const pid_t self = getpid();
-   pid_t other = 0;
-   for (int tries = 0; !reader.compare_exchange_strong(other, self) && !IsPanicking(); ++tries) {
-      if (other != self || (tries == kMostTries && reader.compare_exchange_strong(other, kStuck))) {
-         return;
+   if (BeginReading()) {
+      if (!IsKnown(module)) {
+         SymbolState::Make();
       }
-      other = 0;
-      Sleep(std::chrono::milliseconds(1));
+      reader = 0;
    }
-   if (!IsKnown(module)) {
-      SymbolState::Make();
-   }
-   reader = 0;
 }
 
 bool LoadSymbols() {
@@ -237,7 +244,18 @@ bool FindSymbol(const void* returnAddress, Symbol& symbol) {
    symbol = Symbol();
    RawSymbol raw;
    NoticeModule(returnAddress);
-   if (!FindRawSymbol(returnAddress, raw)) {
+   // What belongs to one source file is read at the first search there, and again by each thread
+   // that searches meanwhile.
+   static constinit std::atomic<bool> wereFound[4093] = {};
+   std::atomic<bool>& wasFound =
+         wereFound[reinterpret_cast<uintptr_t>(returnAddress) % std::size(wereFound)];
+   const bool isReader = !wasFound && !IsPanicking() && BeginReading();
+   const bool isKnown = FindRawSymbol(returnAddress, raw);
+   if (isReader) {
+      wasFound = true;
+      reader = 0;
+   }
+   if (!isKnown) {
       return false;
    }
    symbol.function = Demangle(raw.function);
