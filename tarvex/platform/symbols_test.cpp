@@ -13,10 +13,19 @@
 #include <thread>
 #include <vector>
 
+#include "tarvex/platform/file.h"
+#include "tarvex/platform/fork.h"
+#include "tarvex/platform/identity.h"
+#include "tarvex/platform/path.h"
 #include "tarvex/testing/child_process.h"
 #include "tarvex/testing/resident_pages.h"
 
 using namespace Tarvex::Platform;
+
+// Of large source files.
+const void* const kFunctions[] = {
+      reinterpret_cast<const void*>(&FindAccount), reinterpret_cast<const void*>(&OpenFile),
+      reinterpret_cast<const void*>(&CountForks), reinterpret_cast<const void*>(&NormalisePath)};
 
 // The first in the process, which reads all debug information.
 class FirstSearchTest : public ChildProcessTest {
@@ -32,6 +41,12 @@ protected:
                all.emplace_back([&] {
                   start.arrive_and_wait();
                   LoadSymbols();
+                  // What belongs to a source file is read when that is first needed.
+                  for (const void* function : kFunctions) {
+                     Symbol symbol;
+                     start.arrive_and_wait();
+                     FindSymbol(static_cast<const char*>(function) + 1, symbol);
+                  }
                });
             }
          }
@@ -42,7 +57,7 @@ protected:
 };
 
 TEST_F(FirstSearchTest, TakesItsMemoryOnceForAllThreads) {
-   EXPECT_LT(Measure(16), 3 * Measure(1) + 1000);
+   EXPECT_LT(Measure(16), 2 * Measure(1) + 1000);
 }
 
 TEST_F(FirstSearchTest, LeavesNoChildStanding) {
