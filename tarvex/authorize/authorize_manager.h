@@ -181,8 +181,7 @@ public:
    // --- Connections: manager_users.cpp ---
 
    // Gives the session to a user who has logged on, and so logs the session in; a `root` session
-   // may do everything. Returns whether it sees the root entity. InvalidStateException for a closed
-   // session.
+   // may do everything. Returns whether it sees the root entity, which a closed one never does.
    bool AddConnection(Session* session, const std::string& userName,
                       Ref<System::AuthTokenHelper> token, bool root);
    void RemoveConnection(Session* session) const;

@@ -253,8 +253,8 @@ TEST_F(AuthorizeManagerTest, GrantsNothingToClosedSessions) {
       other->CloseSession();
       EXPECT_FALSE(manager->HasEntityPrivilege("alice", model->Get("a").Get(), "Doc.A"));
       EXPECT_FALSE(manager->HasEntityPrivilege(kept.Get(), model->Get("a").Get(), "Doc.A"));
-      EXPECT_THROW(manager->AddConnection(other.Get(), "alice", nullptr, false),
-                   InvalidStateException);
+      EXPECT_FALSE(manager->AddConnection(other.Get(), "alice", nullptr, root));
+      EXPECT_FALSE(manager->HasEntityPrivilege("alice", model->Get("a").Get(), "Doc.A"));
    }
 }
 

@@ -120,7 +120,7 @@ bool AuthorizeManager::AddConnection(Session* session, const std::string& userNa
                                      Ref<System::AuthTokenHelper> token, bool root) {
    if (root) {
       session->SetAuthData(MakeRef<AuthorizeSessionObject>(*session, userName, _userCache).Get());
-      return true;
+      return !session->IsClosed();
    }
    const uint64_t began = GetNextStamp();
    Ref<AuthorizeSessionObject> object;
@@ -141,7 +141,7 @@ bool AuthorizeManager::AddConnection(Session* session, const std::string& userNa
       object = new AuthorizeSessionObject(*session, userName, _userCache, data);
    }
    session->SetAuthData(object.Get());
-   return canView;
+   return canView && !session->IsClosed();
 }
 
 Ref<UserData> AuthorizeManager::ConnectUser(const std::string& userName,

@@ -46,8 +46,8 @@ public:
    // TCPBindingInfo, NamedPipeBindingInfo or SSLBindingInfo; nulls when there is none.
    virtual void GetBindingInfo(const std::type_info& kind, Ref<System::BindingInfo>& first,
                                Ref<System::BindingInfo>& second) = 0;
-   // Both return how often the authentication data has been set. Data for a closed session is
-   // refused with InvalidStateException.
+   // Both return how often SetAuthData has been called. A closed session takes no data, and nobody
+   // is told: IsClosed says so afterwards.
    virtual int32_t GetAuthData(Ref<SessionAuthData>& data) = 0;
    virtual int32_t SetAuthData(SessionAuthData* data) = 0;
    // The number of the last login that brought another user than the one before; 0 for none.

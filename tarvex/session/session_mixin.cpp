@@ -159,10 +159,10 @@ int32_t SessionMixin::SetAuthData(SessionAuthData* data) {
    int32_t generation, firstLogin;
    {
       const Synchronized lock(this);
-      if (data && _isClosed) {
-         throw InvalidStateException();
-      }
       generation = ++_values.authGeneration;
+      if (_isClosed) {
+         return generation;
+      }
       if (data) {
          _values.lastUser.swap(user);
          if (user && user != _values.lastUser) {

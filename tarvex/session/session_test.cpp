@@ -97,7 +97,9 @@ TEST(Session, TellsItsObjectsOnceOfItsEnd) {
          EXPECT_FALSE(session->IsAuthenticated());
          const auto late = MakeRef<Recorder>(session.Get(), "late", events);
          EXPECT_THROW(session->SetObject("late", late.Get()), InvalidStateException);
-         EXPECT_THROW(session->SetAuthData(late.Get()), InvalidStateException);
+         EXPECT_EQ(session->SetAuthData(late.Get()), 2);
+         EXPECT_FALSE(session->IsAuthenticated());
+         EXPECT_EQ(session->GetFirstLogin(), 0);
       }
       session.Reset();
       EXPECT_EQ(events, (Events{"a closed with browser", "b closed with browser",
