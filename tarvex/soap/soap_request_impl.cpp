@@ -16,7 +16,7 @@ bool SoapRequestImpl::Get(const std::optional<std::string>& text, std::string& o
 int32_t SoapRequestImpl::Read(char* buffer, int32_t length) {
    const auto* const own = dynamic_cast<const Http::RequestImpl*>(_request.Get());
    if (own && own->HasLostSession()) {
-      throw IOException("Another user has logged in to the session of the request");
+      throw InvalidRequestException("Another user has logged in to the session of the request");
    }
    if (_isReading.exchange(true)) {
       throw InProgressException();

@@ -487,7 +487,7 @@ TEST_F(SoapOnHttpTest, AClientKeepsItsSessionOnceItHasLoggedIn) {
    On("overtaken", [&](SoapRequest* request, Reply*, Session*) {
       EXPECT_TRUE(Call("other login", cookie).starts_with("HTTP/1.1 200 OK"));
       char buffer[10];
-      EXPECT_THROW(request->Read(buffer, sizeof buffer), IOException);
+      EXPECT_THROW(request->Read(buffer, sizeof buffer), InvalidRequestException);
    });
    EXPECT_EQ("", Exchange(Head("overtaken", cookie + "Content-Length: 5\r\n") + "12345"));
 }
