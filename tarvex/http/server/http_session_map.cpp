@@ -353,7 +353,7 @@ void HttpSessionObj::LoginChanged(int32_t login, int32_t firstLogin, bool authen
          return;  // it may only have repeated the name that it has found in the session
       }
       if (request) {
-         request->LogIn(login);
+         request->LogIn(_appSessionId, login);
       }
       CreateCookie(_cookieName, GenerateHttpSessionId(), cookie);
       cookie->SetHttpOnly(IsHttpOnlySessionCookie());

@@ -166,9 +166,15 @@ TEST_F(HttpSessionTest, OnlyTheAnswerToALoginBringsItsCookie) {
 // He holds back the end of a request until somebody has logged in with the cookie that he planted.
 TEST_F(HttpSessionTest, NoRequestOfTheLastUserGoesOnAsTheNextOne) {
    std::atomic<int> begun{0}, served{0};
-   On("/act", [&](Request* request, Response* response) {
-      Ref<Session> session;
+   // The session of the cookie; the request has another one, too.
+   const auto resolve = [this](Request* request, Response* response) {
+      Ref<Session> session, other;
       EXPECT_EQ(ExistingSession, ResolveSession(*_map, request, kCookie, response, session));
+      EXPECT_EQ(NewSession, ResolveSession(*_map, request, "other", response, other));
+      return session;
+   };
+   On("/act", [&](Request* request, Response* response) {
+      resolve(request, response);
       ++begun;
       char body[2];
       if (request->Read(body, sizeof body) == 2) {
@@ -178,8 +184,7 @@ TEST_F(HttpSessionTest, NoRequestOfTheLastUserGoesOnAsTheNextOne) {
    });
    char late;
    On("/async", [&](Request* request, Response* response) {
-      Ref<Session> session;
-      EXPECT_EQ(ExistingSession, ResolveSession(*_map, request, kCookie, response, session));
+      resolve(request, response);
       EXPECT_EQ(1, request->Read(&late, 1));
       request->AsyncRead(&late, 1,
                          [kept = Ref<Response>(response)](Request*, Exception* error, uint64_t) {
@@ -190,8 +195,7 @@ TEST_F(HttpSessionTest, NoRequestOfTheLastUserGoesOnAsTheNextOne) {
    // Answered later, and before that the login is repeated: with the name that is found there.
    std::atomic<bool> hasLoggedIn{false};
    On("/poll", [&](Request* request, Response* response) {
-      Ref<Session> session;
-      EXPECT_EQ(ExistingSession, ResolveSession(*_map, request, kCookie, response, session));
+      const Ref<Session> session = resolve(request, response);
       ++begun;
       System::GetThreadPoolOrApps()->PostLongTask([&, session, kept = Ref<Response>(response)] {
          EXPECT_TRUE(WaitUntil([&] { return hasLoggedIn.load(); }));
@@ -237,8 +241,29 @@ TEST_F(HttpSessionTest, NoRequestOfTheLastUserGoesOnAsTheNextOne) {
    own->Send("b");
    const std::string answer = own->ReadAll();
    EXPECT_TRUE(answer.starts_with("HTTP/1.1 200 OK\r\n"));
-   EXPECT_NE(std::string::npos, answer.find("Set-Cookie"));
+   EXPECT_NE(std::string::npos, answer.find("Set-Cookie: site="));
    EXPECT_EQ(1, served);
+}
+
+// It may ask again and again whether its client is still logged in.
+TEST_F(HttpSessionTest, ALongRequestKeepsNoSessionThatIsOver) {
+   struct Mark : WeakLinkableImpl<ObjectImpl> {};
+   On("/events", [this](Request* request, Response* response) {
+      Ref<Session> session;
+      EXPECT_EQ(NewSession, ResolveSession(*_map, request, kCookie, response, session));
+      Ref<WeakLink> mark;
+      {
+         const auto locale = MakeRef<Mark>();
+         locale->GetLink(mark);
+         session->SetLocale(locale.Get());
+      }
+      EXPECT_TRUE(_pool->UnregisterSession(session->GetId()));
+      EXPECT_EQ(NewSession, ResolveSession(*_map, request, kCookie, response, session));
+      EXPECT_TRUE(mark->IsExpired());
+      response->Complete();
+   });
+   std::string cookie;
+   Visit("/events", cookie);
 }
 
 // Each thread tells the session's parts of its own login, and the first one is late.

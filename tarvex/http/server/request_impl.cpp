@@ -133,26 +133,35 @@ void RequestImpl::GetClientAddress(std::string& out) {
 }
 
 void RequestImpl::JoinSession(Session* session, int32_t login) {
-   Ref<Session> other(session);
+   if (!session) {
+      return;
+   }
+   std::vector<JoinedSession> old;  // released without the lock
    const MutexLock lock(_mutex);
-   _session.Swap(other);
-   _login = login;
+   old = _sessions;
+   // Nobody logs in to a closed session any more. A long request may come to many, or to one again
+   // and again.
+   std::erase_if(_sessions, [session](const JoinedSession& joined) {
+      return (joined.session == session || joined.session->IsClosed()) &&
+             joined.login >= joined.session->GetFirstLogin();
+   });
+   _sessions.push_back({Ref<Session>(session), login});
 }
 
-void RequestImpl::LogIn(int32_t login) {
+void RequestImpl::LogIn(const std::string& sessionId, int32_t login) {
    const MutexLock lock(_mutex);
-   _login = std::max(_login, login);
+   for (JoinedSession& joined : _sessions) {
+      if (joined.session->GetId() == sessionId) {
+         joined.login = std::max(joined.login, login);
+      }
+   }
 }
 
 bool RequestImpl::HasLostSession() const {
-   Ref<Session> session;
-   int32_t login;
-   {
-      const MutexLock lock(_mutex);
-      session = _session;
-      login = _login;
-   }
-   return session && login < session->GetFirstLogin();
+   const MutexLock lock(_mutex);
+   return std::any_of(_sessions.begin(), _sessions.end(), [](const JoinedSession& joined) {
+      return joined.login < joined.session->GetFirstLogin();
+   });
 }
 
 void RequestImpl::BeginRead() {

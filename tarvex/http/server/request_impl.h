@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <string>
+#include <vector>
 
 #include "tarvex/core/op_id_scope.h"
 #include "tarvex/core/stream.h"
@@ -88,8 +89,9 @@ public:
    // Has come to the session with the cookie of that login, 0 for none.
    void JoinSession(Session* session, int32_t login);
    // Has logged in there itself.
-   void LogIn(int32_t login);
-   // Whether another user has logged in there since: then it reads no further, and nobody answers.
+   void LogIn(const std::string& sessionId, int32_t login);
+   // Whether another user has since logged in to one of its sessions: then it reads no further, and
+   // nobody answers.
    bool HasLostSession() const;
    // What Service::currentRequest is for those who work for it.
    uint64_t GetNumber() const { return _number; }
@@ -102,6 +104,11 @@ public:
 
 private:
    enum class Use { kFree, kReading, kTaken };
+
+   struct JoinedSession {
+      Ref<Session> session;
+      int32_t login;
+   };
 
    // Reads until the buffer is full, the body ends, the stream gives 0 bytes, or so many pieces
    // have come; -1 when there is no more. While a client is slow, its connection then has no
@@ -128,8 +135,7 @@ private:
    std::atomic<bool> _isContinueSent{false};
    std::atomic<int32_t> _answers{0};
    mutable Platform::Mutex _mutex;
-   Ref<Session> _session TARVEX_GUARDED_BY(_mutex);
-   int32_t _login TARVEX_GUARDED_BY(_mutex) = 0;
+   std::vector<JoinedSession> _sessions TARVEX_GUARDED_BY(_mutex);
    // Of the asynchronous read under way.
    ReadCallback _callback;
    char* _buffer = nullptr;
