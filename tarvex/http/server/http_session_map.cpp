@@ -44,7 +44,9 @@ public:
    bool LookupAppSession(Ref<Session>& out) override {
       Ref<Session> session;
       if (!_pool->LookupSession(_appSessionId, session)) {
-         Service::LogDefault(Logger::kError, "Http session outlived its logical session %1",
+         static constinit Service::RareLine line;  // it may just be ending
+         Service::LogDefault(line.GetLevel(Logger::kError, Logger::kTrivia),
+                             "Http session outlived its logical session %1",
                              SessionLogId(_appSessionId));
          return false;
       }
