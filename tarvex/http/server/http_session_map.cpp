@@ -308,7 +308,9 @@ Ref<Response> HttpSessionObj::FindResponse(bool isAnotherUser) {
       links = _responses;
    }
    const uint64_t number = Service::currentRequest;
+   const bool mayBeLastUsers = isAnotherUser && number == 0;
    Ref<Response> found;
+   bool isOnly = true;
    for (const Ref<WeakLink>& link : links) {
       Ref<Object> target;
       if (!link->Resolve(target)) {
@@ -316,18 +318,15 @@ Ref<Response> HttpSessionObj::FindResponse(bool isAnotherUser) {
       }
       Ref<Response> response(dynamic_cast<Response*>(target.Get()));
       const RequestImpl* const request = GetRequest(response.Get());
-      const bool isOwn =
-            number != 0 ? request && request->GetNumber() == number
-                        : !response->IsHeaderSent() && (isAnotherUser || !IsLastUsers(request));
-      if (!isOwn) {
-         continue;
+      if (request && request->GetNumber() == number) {
+         return response;
       }
-      if (found && found != response) {
-         return nullptr;
+      if (!response->IsHeaderSent() && (mayBeLastUsers || !IsLastUsers(request))) {
+         isOnly = isOnly && (!found || found == response);
+         found = std::move(response);
       }
-      found = std::move(response);
    }
-   return found;
+   return isOnly ? found : nullptr;
 }
 
 // Copies of a session share this object, and each tells it of its end.

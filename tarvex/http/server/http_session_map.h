@@ -87,8 +87,9 @@ public:
 private:
    // The response to the request that logs in, for which the calling thread works. Another one
    // would hand the session to whoever has planted his cookie with its client. For a thread that
-   // works for none it is the only one that can still take a cookie; those of the last user don't
-   // count, unless the login has just made him that. Null when there is none.
+   // works for none of the session's requests it is the only one that can still take a cookie;
+   // those of the last user don't count, unless the thread works for no request at all and the
+   // login has just made him that. Null when there is none.
    Ref<Response> FindResponse(bool isAnotherUser);
 
    const Ref<HttpSessionMap> _map;

@@ -1,5 +1,6 @@
 #include "tarvex/http/server/http_session.h"
 
+#include <array>
 #include <thread>
 
 #include "tarvex/http/message/uri.h"
@@ -264,6 +265,69 @@ TEST_F(HttpSessionTest, ALongRequestKeepsNoSessionThatIsOver) {
    });
    std::string cookie;
    Visit("/events", cookie);
+}
+
+// The first who comes posts it.
+TEST_F(HttpSessionTest, OneTaskMayDoTheLoginsOfSeveralRequests) {
+   constexpr int kClients = 6;
+   struct Login {
+      std::string name;
+      Ref<Session> session;
+      Ref<Response> response;
+   };
+   std::array<Login, kClients> logins;
+   std::atomic<int> come{0}, listed{0};
+   On("/login", [&](Request* request, Response* response) {
+      const int index = come++;
+      Login& own = logins[index];
+      own = {request->GetURI().substr(7), nullptr, Ref<Response>(response)};
+      EXPECT_EQ(NewSession, ResolveSession(*_map, request, kCookie, response, own.session));
+      ++listed;
+      if (index == 0) {
+         System::GetThreadPoolOrApps()->PostLongTask([&] {
+            EXPECT_TRUE(WaitUntil([&] { return listed == kClients; }));
+            for (Login& login : logins) {
+               login.session->SetAuthData(MakeRef<User>(login.name).Get());
+               std::exchange(login.response, nullptr)->SendStatus(ResponseCode::Ok);
+            }
+         });
+      }
+   });
+   std::string cookies[kClients];
+   {
+      std::vector<std::jthread> clients;
+      for (int i = 0; i < kClients; ++i) {
+         clients.emplace_back([&, i] { Visit("/login?" + std::to_string(i), cookies[i]); });
+      }
+   }
+   Ref<Session> session;
+   for (int i = 0; i < kClients; ++i) {
+      Ref<HttpSession> record;
+      ASSERT_TRUE(_map->FindHttpSession(cookies[i], nullptr, record)) << i;
+      ASSERT_TRUE(record->LookupAppSession(session));
+      Ref<SessionAuthData> user;
+      session->GetAuthData(user);
+      EXPECT_EQ(std::to_string(i), user->GetUserName());
+   }
+   // The last of them has planted his cookie, and waits for that of the next user.
+   Ref<Response> waiting;
+   std::atomic<bool> isWaiting{false};
+   On("/wait", [&](Request* request, Response* response) {
+      Ref<Session> own;
+      EXPECT_EQ(ExistingSession, ResolveSession(*_map, request, kCookie, response, own));
+      waiting = response;
+      isWaiting = true;
+   });
+   On("/next", [&](Request*, Response* response) {
+      session->SetAuthData(MakeRef<User>().Get());
+      response->SendStatus(ResponseCode::Ok);
+   });
+   Client last(_port);
+   last.Send("GET /wait HTTP/1.1\r\nCookie: site=" + cookies[kClients - 1] + "\r\n\r\n");
+   EXPECT_TRUE(WaitUntil([&] { return isWaiting.load(); }));
+   Visit("/next", cookies[0]);
+   waiting->SendStatus(ResponseCode::Ok);
+   EXPECT_EQ("", last.ReadAll());
 }
 
 // Each thread tells the session's parts of its own login, and the first one is late.

@@ -25,9 +25,10 @@ enum ResolveSessionStatus : int32_t {
 // Once somebody logs in (Session::SetAuthData), and each time again, the client gets a cookie of
 // the given name with a new value; before that it gets none. It comes with the response to the
 // request that logs in: the one for which the thread works, also in work that its handler has
-// posted. After a login on a thread that works for no request it comes with the session's only open
-// response, and not at all if there are several. Clients send it over TLS only, unless the setting
-// "tarvex/http/secureSessionCookie" is false.
+// posted. After a login on a thread that works for no request, or for one without the session, it
+// comes with the session's only open response, and not at all if there are several; where the
+// thread works for another request, those of the last user don't count. Clients send it over TLS
+// only, unless the setting "tarvex/http/secureSessionCookie" is false.
 //
 // Once another user logs in to the session, the cookies of the last one lead nowhere, and what is
 // left of his requests reads no further and gets no answer: its connections end.
