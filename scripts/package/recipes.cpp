@@ -19,7 +19,7 @@ void AnswerForm(std::map<std::string, std::string>& fields, Http::Response* resp
 }
 
 bool IsPassword(const std::string& user, const std::string& password) {
-   return user == "ann" && password == "secret";
+   return (user == "ann" || user == "bob") && password == "secret";
 }
 
 void Echo(const Ref<System::Stream>& stream);
@@ -27,6 +27,7 @@ void Echo(const Ref<System::Stream>& stream);
 #include "recipes.h"
 
 constexpr char kAnn[] = "Basic YW5uOnNlY3JldA==";
+constexpr char kBob[] = "Basic Ym9iOnNlY3JldA==";
 constexpr char kLog[] = "growing.log";
 
 Ref<Http::UserAgent> self;    // asks this process's server
@@ -154,6 +155,12 @@ void TryHttp() {
    Expect("A wrong password", "401 ", Get("/login"));
    Expect("The login", "200 ", Get("/login", kAnn));
    Expect("Behind the login", "200 ann", Get("/user"));
+   std::string cookie = "none";
+   Send(Http::HTTP_METHOD_GET, "/login", "", kAnn)->GetField("Set-Cookie", cookie);
+   Expect("The cookie of a login that is repeated", "none", cookie);
+   Expect("The login of another user", "200 ", Get("/login", kBob));
+   Expect("Behind it", "200 bob", Get("/user"));
+   Expect("The next login", "200 ", Get("/login", kAnn));
    Expect("Another server's answer", "200 ann", Get("/relay"));
    Expect("A server that is not there", "502 ", Read(Send(Http::HTTP_METHOD_GET, "/nobody"), 0));
    Expect("The logout", "200 ", Get("/logout"));

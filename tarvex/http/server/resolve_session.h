@@ -31,7 +31,10 @@ enum ResolveSessionStatus : int32_t {
 // only, unless the setting "tarvex/http/secureSessionCookie" is false.
 //
 // Once another user logs in to the session, the cookies of the last one lead nowhere, and what is
-// left of his requests reads no further and gets no answer: its connections end.
+// left of his requests reads no further and gets no answer: its connections end. What else of his
+// knows the session, a ticket say, may meet the next user: so a host whose users change without a
+// logout closes the session first, and resolves again; one of SOAP closes it and answers with a
+// fault, and the client's next request gets a new one.
 //
 // A script should end its session (CloseSession), or it counts for half an hour more.
 [[nodiscard]] TARVEX_API ResolveSessionStatus ResolveSession(Request* request,
@@ -40,6 +43,8 @@ enum ResolveSessionStatus : int32_t {
 
 // From the value of a session cookie to the session. Without a token provider only sessions that
 // have no CSRF token are found. False for all others, with a null session: never go on with that.
+// The request is not tied to the session, and goes on as whoever logs in there meanwhile; where
+// that matters, call ResolveSession.
 [[nodiscard]] TARVEX_API bool GetAppSessionFromCookie(const std::string& id, Ref<Session>& out);
 [[nodiscard]] TARVEX_API bool GetAppSessionFromCookie(const std::string& id,
                                                       const CsrfTokenProvider& token,
