@@ -49,8 +49,8 @@ void ReturnFreeMemory(int64_t freed) {
 void LimitFreeMemory() {
    // Unless they are set, both grow with the largest piece that was ever freed, the second to 64
    // MB.
-   mallopt(M_MMAP_THRESHOLD, 4 << 20);
-   mallopt(M_TRIM_THRESHOLD, 8 << 20);
+   mallopt(M_MMAP_THRESHOLD, 16 << 20);
+   mallopt(M_TRIM_THRESHOLD, 16 << 20);
 }
 
 void ReturnFreeMemoryIfCheap() {

@@ -13,7 +13,7 @@ namespace Tarvex::Platform {
 void ReturnFreeMemory(int64_t freed = 32 << 20);
 
 // What is free at the end of a thread's heap can't be given back in that way. From now on each heap
-// does so itself, beyond 8 MB: for programs whose threads free much at a time.
+// does so itself, beyond 16 MB: for programs whose threads free much at a time.
 void LimitFreeMemory();
 
 // As ReturnFreeMemory, but does nothing while the heaps have more than 10,000 free pieces: for
