@@ -91,6 +91,10 @@ public:
       return GetKey(module, key) && std::find(std::begin(_modules), end, key) != end;
    }
    backtrace_state* Get() const { return _state; }
+   // Whether something was found there already.
+   std::atomic<bool>& WasFound(const void* address) {
+      return _wereFound[reinterpret_cast<uintptr_t>(address) % std::size(_wereFound)];
+   }
 
 private:
    static constexpr size_t kMost = 3;
@@ -106,6 +110,7 @@ private:
    backtrace_state* _state = nullptr;
    size_t _count = 0;
    ModuleKey _modules[kMostModules];
+   std::atomic<bool> _wereFound[4093] = {};
 };
 
 constinit SymbolState SymbolState::sStates[kMost + 1];
@@ -246,13 +251,12 @@ bool FindSymbol(const void* returnAddress, Symbol& symbol) {
    NoticeModule(returnAddress);
    // What belongs to one source file is read at the first search there, and again by each thread
    // that searches meanwhile.
-   static constinit std::atomic<bool> wereFound[4093] = {};
-   std::atomic<bool>& wasFound =
-         wereFound[reinterpret_cast<uintptr_t>(returnAddress) % std::size(wereFound)];
-   const bool isReader = !wasFound && !IsPanicking() && BeginReading();
+   SymbolState* const state = SymbolState::GetLatest();
+   const bool isReader =
+         state && !state->WasFound(returnAddress) && !IsPanicking() && BeginReading();
    const bool isKnown = FindRawSymbol(returnAddress, raw);
    if (isReader) {
-      wasFound = true;
+      state->WasFound(returnAddress) = true;
       reader = 0;
    }
    if (!isKnown) {

@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <barrier>
 #include <filesystem>
 #include <fstream>
@@ -27,12 +28,21 @@ const void* const kFunctions[] = {
       reinterpret_cast<const void*>(&FindAccount), reinterpret_cast<const void*>(&OpenFile),
       reinterpret_cast<const void*>(&CountForks), reinterpret_cast<const void*>(&NormalisePath)};
 
+void Find(const void* function) {
+   Symbol symbol;
+   FindSymbol(static_cast<const char*>(function) + 1, symbol);
+}
+
 // The first in the process, which reads all debug information.
 class FirstSearchTest : public ChildProcessTest {
 protected:
-   // How many pages it leaves behind.
-   int64_t Measure(int threads) {
+   // How many pages it leaves behind, or the first one after a library that has come later.
+   int64_t Measure(int threads, bool isLater) {
       Run([&] {
+         if (isLater) {
+            std::for_each(std::begin(kFunctions), std::end(kFunctions), Find);
+            Find(dlsym(dlopen("libcrypto.so.3", RTLD_NOW), "OpenSSL_version_num"));
+         }
          const int64_t before = GetResidentPages();
          {
             std::barrier start(threads);
@@ -43,9 +53,8 @@ protected:
                   LoadSymbols();
                   // What belongs to a source file is read when that is first needed.
                   for (const void* function : kFunctions) {
-                     Symbol symbol;
                      start.arrive_and_wait();
-                     FindSymbol(static_cast<const char*>(function) + 1, symbol);
+                     Find(function);
                   }
                });
             }
@@ -57,7 +66,9 @@ protected:
 };
 
 TEST_F(FirstSearchTest, TakesItsMemoryOnceForAllThreads) {
-   EXPECT_LT(Measure(16), 2 * Measure(1) + 1000);
+   for (const bool isLater : {false, true}) {
+      EXPECT_LT(Measure(16, isLater), 2 * Measure(1, isLater) + 1000) << isLater;
+   }
 }
 
 TEST_F(FirstSearchTest, LeavesNoChildStanding) {
