@@ -459,10 +459,8 @@ void Fill(RawConnection& connection) {
 
 TEST_F(ProxySvcTest, WhoTakesNothingHoldsNoPlace) {
    _settings->Set("maxConnections", 1);
-   _settings->Set("writeTimeoutMs", 100);
+   _settings->Set("writeTimeoutMs", 5000);  // two ticks, as one may come amid an upload
    Start();
-   _proxy->AddEndpoint(
-         MakeRef<LocalTunnelSpec>("/tunnel", EndpointSpec::Allow, _b.GetPort()).Get());
    const auto expectPlace = [&](const char* why) {
       RawConnection next(_port);
       next.Send(MakeRequest("GET /none"));
@@ -482,18 +480,27 @@ TEST_F(ProxySvcTest, WhoTakesNothingHoldsNoPlace) {
       Fill(a);
       expectPlace("a client that reads nothing");
    }
-   for (const char* request : {"POST /a", "POST /tunnel"}) {
+   const auto upload = [&](const char* request, RawListener& listener) {
       RawConnection client(_port);
       client.Send(MakeRequest(request, length));
-      RawConnection backEnd = (std::string_view(request).ends_with("/a") ? _a : _b).Accept();
+      RawConnection backEnd = listener.Accept();
       Fill(client);
       // The client's end can only arrive when there is room for all that it has sent.
-      for (int waiting = 1; waiting > 0; ioctl(client.GetSocket(), TIOCOUTQ, &waiting)) {
-         backEnd.Read(100'000);
-      }
+      int waiting;
+      do {
+         ioctl(client.GetSocket(), TIOCOUTQ, &waiting);
+      } while (waiting > 0 && !backEnd.Read(100'000).empty());
       client.Close();
       expectPlace(request);
-   }
+   };
+   upload("POST /a", _a);
+   // No tick ends what is under way in a tunnel, which has a timer of its own.
+   _proxy->Stop();
+   _settings->Set("writeTimeoutMs", 100);
+   Start();
+   _proxy->AddEndpoint(
+         MakeRef<LocalTunnelSpec>("/tunnel", EndpointSpec::Allow, _b.GetPort()).Get());
+   upload("POST /tunnel", _b);
    // Those at the ends of a tunnel may be as silent as they like.
    RawConnection client(_port);
    client.Send(MakeRequest("GET /a", kUpgrade));
