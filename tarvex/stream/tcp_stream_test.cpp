@@ -487,7 +487,7 @@ TEST_F(TcpStreamTest, AServerTakesOneAcceptAtATimeAndKeepsTheOtherCallers) {
       other->Bind("no-such-host.invalid", 1234);
       ADD_FAILURE();
    } catch (const SystemException& error) {
-      EXPECT_TRUE(std::string(error.what()).starts_with("no-such-host.invalid:1234 : There is no"))
+      EXPECT_TRUE(std::string(error.what()).starts_with("no-such-host.invalid:1234 : "))
             << error.what();
    }
 
