@@ -147,7 +147,7 @@ private:
    void RefuseForRoom() {
       static constinit Service::RareLine line;
       Service::LogDefault(line.GetLevel(Logger::kWarning, Logger::kVerbose),
-                          "There is no room on the disk for the body of a SOAP request");
+                          "There is no room for the body of a SOAP request");
       Refuse(Http::ResponseCode::ServiceUnavailable);
    }
 

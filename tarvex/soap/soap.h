@@ -63,7 +63,9 @@ public:
 class TARVEX_API SoapDispatcher : public virtual Object {
 public:
    // Called on pool threads, many at once. What it throws, or a callback of its request, is logged,
-   // and the client's connection closes unless it has been answered.
+   // and the client's connection closes unless it has been answered. Read the request before you
+   // call a service of the same process: a large one holds up others until then, and you may wait
+   // for yourself.
    virtual void Dispatch(SoapRequest* request, Reply* reply, Session* session) = 0;
 };
 
