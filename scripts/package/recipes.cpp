@@ -115,6 +115,11 @@ std::string Get(const std::string& path, const char* credentials = "") {
    return Read(Send(Http::HTTP_METHOD_GET, path, "", credentials));
 }
 
+std::string GetSessionCookie() {
+   Ref<Http::Cookie> cookie;
+   return self->GetCookieStore()->GetCookie("session", cookie) ? cookie->GetValue() : "none";
+}
+
 void AppendToLog(const char* line) {
    std::ofstream(kLog, std::ios::app) << line;
 }
@@ -155,9 +160,9 @@ void TryHttp() {
    Expect("A wrong password", "401 ", Get("/login"));
    Expect("The login", "200 ", Get("/login", kAnn));
    Expect("Behind the login", "200 ann", Get("/user"));
-   std::string cookie = "none";
-   Send(Http::HTTP_METHOD_GET, "/login", "", kAnn)->GetField("Set-Cookie", cookie);
-   Expect("The cookie of a login that is repeated", "none", cookie);
+   const std::string cookie = GetSessionCookie();
+   Expect("A login that is repeated", "200 ", Get("/login", kAnn));
+   Expect("Its cookie", cookie, GetSessionCookie());
    Expect("The login of another user", "200 ", Get("/login", kBob));
    Expect("Behind it", "200 bob", Get("/user"));
    Expect("The next login", "200 ", Get("/login", kAnn));

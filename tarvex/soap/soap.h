@@ -77,7 +77,7 @@ public:
    virtual void Stop() = 0;
 };
 
-// The request is no SOAP envelope, or an empty one.
+// The request is no SOAP envelope, or an empty one, or another user has logged in to its session.
 TARVEX_EXCEPTION(InvalidRequestException, Exception, "Invalid SOAP request");
 
 // Read a whole document. They throw InvalidRequestException, and what the reader throws. They

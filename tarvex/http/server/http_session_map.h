@@ -89,7 +89,7 @@ private:
    // would hand the session to whoever has planted his cookie with its client. For a thread that
    // works for none of the session's requests it is the only one that can still take a cookie;
    // those of the last user don't count, unless the thread works for no request at all and the
-   // login has just made him that. Null when there is none.
+   // login has just made him that. Null when there is none, or several.
    Ref<Response> FindResponse(bool isAnotherUser);
 
    const Ref<HttpSessionMap> _map;

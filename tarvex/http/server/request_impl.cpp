@@ -139,8 +139,8 @@ void RequestImpl::JoinSession(Session* session, int32_t login) {
    std::vector<JoinedSession> old;  // released without the lock
    const MutexLock lock(_mutex);
    old = _sessions;
-   // Nobody logs in to a closed session any more. A long request may come to many, or to one again
-   // and again.
+   // A long request may come to many sessions, or to one again and again. Those that it has lost
+   // stay, or it could go on.
    std::erase_if(_sessions, [session](const JoinedSession& joined) {
       return (joined.session == session || joined.session->IsClosed()) &&
              joined.login >= joined.session->GetFirstLogin();

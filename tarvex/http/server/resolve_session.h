@@ -25,16 +25,16 @@ enum ResolveSessionStatus : int32_t {
 // Once somebody logs in (Session::SetAuthData), and each time again, the client gets a cookie of
 // the given name with a new value; before that it gets none. It comes with the response to the
 // request that logs in: the one for which the thread works, also in work that its handler has
-// posted. After a login on a thread that works for no request, or for one without the session, it
-// comes with the session's only open response, and not at all if there are several; where the
-// thread works for another request, those of the last user don't count. Clients send it over TLS
-// only, unless the setting "tarvex/http/secureSessionCookie" is false.
+// posted. After a login on a thread that works for no request, or for one that has not resolved the
+// session, it comes with the session's only open response, and not at all if there are several; in
+// work for another request, those to the last user don't count. Clients send it over TLS only,
+// unless the setting "tarvex/http/secureSessionCookie" is false.
 //
 // Once another user logs in to the session, the cookies of the last one lead nowhere, and what is
 // left of his requests reads no further and gets no answer: its connections end. What else of his
-// knows the session, a ticket say, may meet the next user: so a host whose users change without a
-// logout closes the session first, and resolves again; one of SOAP closes it and answers with a
-// fault, and the client's next request gets a new one.
+// knows the session may meet the new user, so a host whose users change without a logout closes the
+// session first, and resolves again; one of SOAP closes it and answers with a fault, and the
+// client's next request gets a new one.
 //
 // A script should end its session (CloseSession), or it counts for half an hour more.
 [[nodiscard]] TARVEX_API ResolveSessionStatus ResolveSession(Request* request,

@@ -102,8 +102,8 @@ private:
    // Whether the client or a time-out knows who it is.
    bool IsAuthenticated();
 
-   // For what is written next. Closed when the session has become another user's: then the host
-   // meets what it does when its client has left.
+   // For what is written next. Closed when a session of the request has become another user's: then
+   // the host meets what it does when its client has left.
    System::Stream* GetStream();
    // With the head in front of the first.
    std::string_view GetNextBlock();
