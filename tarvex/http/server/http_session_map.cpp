@@ -78,7 +78,7 @@ RequestImpl* GetRequest(Response* response) {
    return own ? own->GetRequest() : nullptr;
 }
 
-// Whether the request has joined the session under another user.
+// Whether another user has since logged in to a session of the request.
 bool IsLastUsers(const RequestImpl* request) {
    return request && request->HasLostSession();
 }
