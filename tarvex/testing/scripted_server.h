@@ -53,11 +53,6 @@ public:
       }
       void Close() { shutdown(_socket, SHUT_RDWR); }
       int GetSocket() const { return _socket; }
-      // So that the client gets an error instead of an end.
-      void Reset() {
-         const sockaddr none{AF_UNSPEC, {}};
-         connect(_socket, &none, sizeof none);
-      }
 
    private:
       const int _socket;
@@ -107,6 +102,10 @@ private:
          served.thread = std::thread([this, &served, number = ++_accepted] {
             _script(served.connection, number);
             served.connection.Close();
+            // Unread, it would keep a client waiting that writes on.
+            char buffer[4096];
+            while (recv(served.connection.GetSocket(), buffer, sizeof buffer, 0) > 0) {
+            }
          });
       }
    }
